@@ -1,3 +1,21 @@
+/**
+ * No browser opens a page there, as the standard for their requests demands: they belong to services that a prepared
+ * page could otherwise speak to.
+ */
+export const BLOCKED_PORTS: ReadonlySet<number> = new Set([
+  ...[1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 69, 77, 79, 87, 95],
+  ...[101, 102, 103, 104, 109, 110, 111, 113, 115, 117, 119, 123, 135, 137, 139, 143, 161, 179],
+  ...[389, 427, 465, 512, 513, 514, 515, 526, 530, 531, 532, 540, 548, 554, 556, 563, 587, 601, 636],
+  ...[989, 990, 993, 995, 1719, 1720, 1723, 2049, 3659, 4045, 4190, 5060, 5061, 6000, 6566],
+  ...[6665, 6666, 6667, 6668, 6669, 6679, 6697, 10080],
+]);
+
+/** The port that the user has chosen, or nothing when the stored text names none that can be used. */
+export function storedPort(text: string | undefined): number | undefined {
+  const port = Number.parseInt(text ?? '', 10);
+  return port >= 1 && port <= 65535 && !BLOCKED_PORTS.has(port) ? port : undefined;
+}
+
 /** Under which address the internet sees the home connection. Each source gives a public IPv4 address or null. */
 export interface WanIpResult {
   upnp: string | null;

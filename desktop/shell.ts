@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { storedPort } from '../common/remote-access';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
 import { type FrontDoorOptions, openFrontDoor } from '../server/front-door';
 import { getAppDataDir } from '../server/lib/app-data-dir';
@@ -13,7 +14,7 @@ import { answerPage, bridgeScript, CLOSE_REQUESTED } from './page/bridge';
 import { createBridgeHandlers } from './page/bridge-handlers';
 import { openExternal, openTabElsewhere } from './page/menu-links';
 import { ensureRemotePort, generateRandomPort, persistRemotePortToDisk } from './start/first-port';
-import { findFreePort, storedPort } from './start/free-port';
+import { findFreePort } from './start/free-port';
 import type { FailureNets } from './start/startup-failure';
 import { describeWindowless } from './start/windowless';
 import { CloseGuard } from './window/close-guard';

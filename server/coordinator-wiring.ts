@@ -1,4 +1,5 @@
-import type { TaskType } from '../common/jobs/jobs';
+import { holdsType, type TaskType } from '../common/jobs/jobs';
+import type { ProcessingQueueTask } from '../common/jobs/queue';
 import { isBatchActive, setBatchEndedHook, startAiBatchDirect, stopAiBatchDirect } from './ai/batch/batch';
 import {
   broadcastJobEvent,
@@ -8,6 +9,7 @@ import {
   setSubmitSlotWaitProvider,
   tick,
 } from './services/job-coordinator';
+import { listTasks } from './services/status-controller/queue/processing-queue';
 import { loadAgency } from './submission/agencies';
 import {
   forceReleasePipeline,
@@ -33,11 +35,18 @@ export function wireJobCoordinator(): void {
   setAgencyLoader(loadAgency);
   initCoordinator(executor, broadcastJobEvent);
   // Also busy with work that a page has started by itself; a step waits for that instead of being refused.
-  setActivePipelineCheck((type) => (type === 'ai' ? isBatchActive() : isSubmitSlotBusy(type)));
+  setActivePipelineCheck((type) => (type === 'ai' ? isAiTaken() : isSubmitSlotBusy(type)));
   setSubmitSlotWaitProvider(submitSlotWaitReason);
   // A run that was released by force may settle much later; only then can the step behind it start.
   setSubmitSlotReleasedHook(tick);
   setBatchEndedHook(tick);
+}
+
+/** From the claim of a page on: its batch follows in a moment, and would be refused. */
+function isAiTaken(): boolean {
+  const isClaimed = ({ type, stepId, status }: ProcessingQueueTask) =>
+    type === 'ai' && !stepId && holdsType(status);
+  return isBatchActive() || listTasks(isClaimed).length > 0;
 }
 
 /** For the watchdog. One long video may keep the model busy for minutes without any progress to report. */

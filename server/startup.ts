@@ -32,7 +32,7 @@ import { startDdnsHeartbeat, stopDdnsHeartbeat } from './services/remote/ddns';
 import { startDriveKinds } from './services/sources/drive-kinds';
 import { warmSourceRoots } from './services/sources/source-read-gate';
 import { listWorkspaces } from './services/sources/workspaces';
-import { stopKeepingAiTasks } from './services/status-controller/queue/kept-ai-tasks';
+import { stopKeepingTasks } from './services/status-controller/queue/kept-tasks';
 import { closeDatabase, initDatabase, migrateFromLegacyThumbsDb } from './services/storage/database';
 import { runMigrations } from './services/storage/migrate';
 import { allMigrations } from './services/storage/migrations';
@@ -96,7 +96,7 @@ const STOPS: readonly (() => unknown)[] = [
   stopWatchdog,
   // Before any run is stopped: its step is to be resumed, not ended.
   suspendCoordinator,
-  stopKeepingAiTasks,
+  stopKeepingTasks,
   stopAllRuns,
   stopAllWatchers,
   // Writes down which folders are known; the next start compares against it.

@@ -14,6 +14,8 @@ export interface PipelineSummary {
   failed: number;
   /** Not attempted: submitted before, without metadata, or deferred. */
   skipped: number;
+  /** Those of the skipped that lack metadata and have no row in the history. */
+  incomplete?: number;
 }
 
 /** A text that the page can translate, beside the English sentence. */
@@ -37,7 +39,15 @@ export interface CaptchaSolution {
 
 /** An event before it has its time. */
 export type PipelineNews =
-  | { type: 'pipeline:started'; agency: string; folder: string; totalFiles: number; runId: string }
+  | {
+      type: 'pipeline:started';
+      agency: string;
+      folder: string;
+      totalFiles: number;
+      runId: string;
+      /** What the run goes by, which may be less than was asked for. */
+      dryRun?: boolean;
+    }
   | ({
       type: 'pipeline:stage-changed';
       stage: PipelineStage;
@@ -51,10 +61,13 @@ export type PipelineNews =
       status: FileProgressStatus;
       error?: string;
       attempt?: number;
+      /** The agency has it from an earlier run. */
+      sentBefore?: boolean;
     }
   | { type: 'pipeline:upload-progress'; completed: number; total: number; succeeded: number; failed: number }
   | { type: 'pipeline:batch-submitted'; submitted: number; folder: string }
   | { type: 'pipeline:completed'; summary: PipelineSummary }
+  /** Only as the last word of a run to a tracked agency it carries `stopped`; else a batch failed, and the run goes on. */
   | ({ type: 'pipeline:error'; error: string; stage: PipelineStage; stopped?: boolean } & Translatable)
   /** The last event of a run that somebody has stopped, unless it failed on the way out. */
   | { type: 'pipeline:stopped' };

@@ -32,7 +32,7 @@ it.each([
   expect(start.mock.calls.map(([, args]) => args.at(-1))).toEqual(address ? [address] : []);
 });
 
-it("a tab of the window's browser never goes back to a Mac, which would send it here again", () => {
+it.skipIf(process.platform === 'win32')("a tab of a Mac's window never goes back to the system", () => {
   const app = mkdtempSync(join(homedir(), 'Google Chrome '));
   const program = join(`${app}.app`, 'Contents/MacOS/Google Chrome');
   mkdirSync(dirname(program), { recursive: true });

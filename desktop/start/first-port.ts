@@ -1,10 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
+import { BLOCKED_PORTS } from '../../common/remote-access';
 import { getAppDataDir } from '../../server/lib/app-data-dir';
 import { DATABASE_FILE } from '../../server/services/storage/database';
 import { setStrangeJournalAside } from '../../server/services/storage/strange-journal';
-import { BLOCKED_PORTS } from './free-port';
 
 interface FirstPortDeps {
   /** A development run works on a port of its own. */

@@ -1,6 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import { afterEach, expect, it } from 'vitest';
-import { findFreePort, storedPort } from './free-port';
+import { storedPort } from '../../common/remote-access';
+import { findFreePort } from './free-port';
 
 const servers: Server[] = [];
 afterEach(() => {

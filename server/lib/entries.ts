@@ -1,6 +1,7 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { runApart } from './apart/run-apart';
 import { inTurns } from './turns/in-turns';
 
 /**
@@ -27,6 +28,14 @@ export function readEntriesSync(folder: string): Entry[] {
 }
 
 /**
+ * Files in which macOS notes something of the file of the other part of the name, on drives that have no room for it
+ * elsewhere. It makes and removes them by itself, so they are nobody's content.
+ */
+export function isCompanion(name: string): boolean {
+  return name.startsWith('._');
+}
+
+/**
  * Whether the file lies only in the cloud, so that whoever opens it downloads it. That is for the user to do: what
  * looks through whole folders asks here first.
  */
@@ -34,7 +43,7 @@ export async function isOnlyInCloud(path: string): Promise<boolean> {
   const stats = await lstat(path).catch(() => undefined);
   if (!stats?.isFile() || stats.size === 0 || stats.blocks > 0) return false;
   // Some network drives count no blocks for any file.
-  return (await linksIn(dirname(path))).has(basename(path).toLowerCase());
+  return (await marksIn(dirname(path))).has(basename(path).toLowerCase());
 }
 
 async function lookAt(folder: string, entry: Entry): Promise<Entry> {
@@ -43,20 +52,35 @@ async function lookAt(folder: string, entry: Entry): Promise<Entry> {
   return stats ? Object.assign(stats, { name: entry.name }) : entry;
 }
 
-/** Many files of one folder are asked for in a row. */
+/** Many files of one folder are asked for in a row. Counted from the answer, for which a slow share needs longer. */
 const LISTING_TTL_MS = 2000;
 
-let latest: { folder: string; readAt: number; links: Promise<ReadonlySet<string>> } | undefined;
+const listings = new Map<string, Promise<ReadonlySet<string>>>();
 
-/** The names of all that the system calls links, in lower case. */
-function linksIn(folder: string): Promise<ReadonlySet<string>> {
-  if (latest?.folder !== folder || Date.now() - latest.readAt > LISTING_TTL_MS) {
-    latest = { folder, readAt: Date.now(), links: listLinks(folder) };
-  }
-  return latest.links;
+/** The names of all that the system marks as kept in a cloud, in lower case. */
+function marksIn(folder: string): Promise<ReadonlySet<string>> {
+  const known = listings.get(folder);
+  if (known) return known;
+  const listing = (process.platform === 'darwin' ? listDataless(folder) : listLinks(folder))
+    .catch(() => [])
+    .then((names) => new Set(names.map((name) => name.toLowerCase())));
+  listings.set(folder, listing);
+  void listing.then(() => setTimeout(() => listings.delete(folder), LISTING_TTL_MS).unref());
+  return listing;
 }
 
-async function listLinks(folder: string): Promise<ReadonlySet<string>> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  return new Set(entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name.toLowerCase()));
+/** So Windows calls them. */
+async function listLinks(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name);
+}
+
+/** macOS has a flag for them, which Node does not tell. The system's own `find` does; others do not know it. */
+async function listDataless(folder: string): Promise<string[]> {
+  const args = ['-H', folder, '-maxdepth', '1', '-flags', '+dataless', '-print0'];
+  const { stdout } = await runApart({ program: '/usr/bin/find', args, timeout: 30_000 });
+  return stdout
+    .toString()
+    .split('\0')
+    .map((path) => basename(path));
 }

@@ -6,7 +6,6 @@ import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
 import { syncQueue } from './tasks/queue-sync';
-import { stopAllTasks } from './tasks/stopping';
 
 /** Closing the window while work runs. */
 
@@ -57,8 +56,12 @@ export function closeWhenDone(): void {
   closing.set({ question: null, closePending: true, drainTotal });
 }
 
-/** Waits until the server has heard of the stops, not until the runs have ended. */
-export const closeNow = () => quitAfter(stopAllTasks());
+/** Stops nothing: the end of the program ends the runs, and the next start offers to go on with all that was left. */
+export async function closeNow(): Promise<void> {
+  closing.set(OPEN);
+  await within(LAST_WORDS_MS, flushPendingSettingWrites());
+  answerCloseRequest('quit');
+}
 
 export function useDrainBeforeClose(activeCount: number): void {
   const closePending = useField(closing, 'closePending');
@@ -71,11 +74,5 @@ export function useDrainBeforeClose(activeCount: number): void {
 async function quitIfDrained(): Promise<void> {
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
-  if (isClosePending() && activeWork().total === 0) await quitAfter();
-}
-
-async function quitAfter(requests?: Promise<void>): Promise<void> {
-  closing.set(OPEN);
-  await within(LAST_WORDS_MS, Promise.all([requests, flushPendingSettingWrites()]));
-  answerCloseRequest('quit');
+  if (isClosePending() && activeWork().total === 0) await closeNow();
 }

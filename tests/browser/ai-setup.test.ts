@@ -47,4 +47,10 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
   await press('Test Connection');
   await pageSays('Connected — Cloud API (3 models)');
   expect(models.chats().at(-1)?.headers.authorization).toBe('Bearer sk-right');
+  // Without the field's text in them, the browser would hide the others.
+  const labels = () => page.$$eval('datalist option', (options) => options.map(({ label }) => label));
+  await shows(
+    labels,
+    models.state.models.map((model) => `gpt-4o → ${model}`),
+  );
 });

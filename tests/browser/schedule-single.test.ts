@@ -1,5 +1,7 @@
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { patchMetadata } from '../../server/services/metadata/metadata-edits';
+import { getEditableMetadata } from '../../server/services/metadata/metadata-index';
 import { listSchedules } from '../../server/services/schedule/scheduled-submissions';
 import { withStandIns } from '../with-stand-ins';
 import { element, library, page, press, runPage, shows } from './helpers/page-session';
@@ -20,6 +22,8 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
   const closed = () => page.waitForSelector('.dialog', { hidden: true });
   await openDialog('Asia/Hong_Kong', ['a.jpg', 'b.jpg']);
   await page.waitForSelector('::-p-text(1 image missing category)');
+  const undescribed = join(library, 'c.jpg');
+  await patchMetadata([undescribed], { title: 'Mine' });
   await confirm();
   await allAt('09:00');
   await closed();
@@ -65,4 +69,5 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
   await until(['done', 'done', 'done']);
   expect(posted.toSorted()).toEqual(NAMES.map((name) => join(library, name)));
   expect(adobe.names('review').toSorted()).toEqual(NAMES);
+  expect(getEditableMetadata(undescribed)?.title).toBe('Mine');
 }, 300_000);

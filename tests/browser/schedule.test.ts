@@ -30,7 +30,7 @@ it('fires a batch once and on time with a page open in another zone, and asks ab
   await other.waitForSelector('[data-folder-path]');
   await other.evaluate('tick()');
   await other.locator('button[aria-pressed]::-p-text(Schedule)').click();
-  await other.waitForSelector('::-p-text(\\(America/New_York\\). There it is now 2037-03-07 08:2)');
+  await other.waitForSelector('::-p-text(\\(America/New_York\\). It is now 2037-03-07 08:2)');
   expect(posted).toEqual([]);
   await page.evaluate(`setClock('2037-03-07T09:00:30')`);
   await Promise.all([page.evaluate('tick()'), other.evaluate('tick()')]);

@@ -11,6 +11,7 @@ import { fileLocksFree } from '../../server/lib/turns/file-lock';
 import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
+import { patchMetadata } from '../../server/services/metadata/metadata-edits';
 import { listTasks } from '../../server/services/status-controller';
 import { addTask, claimTask, getTask } from '../../server/services/status-controller/queue/processing-queue';
 import { getDb } from '../../server/services/storage/database';
@@ -285,6 +286,16 @@ describe('a batch', () => {
 });
 
 describe('a job', () => {
+  test('adds what is missing, as a batch does only when it is asked to', async () => {
+    const files = photos('a.jpg', 'b.jpg', 'c.jpg') as [string, string, string];
+    await patchMetadata(files, { title: 'Mine' });
+    await runBatch(files.slice(0, 1));
+    await (await follow('/api/ai/batch', { paths: files.slice(1, 2), onlyMissing: true })).all;
+    const { id } = createJob({ intent: 'ai-only', folder: library, files: files.slice(2) });
+    await eventually(() => outcomes(id)).toEqual(['ai done']);
+    expect(files.map(titleOf)).toEqual([TITLE, 'Mine', 'Mine']);
+  });
+
   test("waits for the page's own batch, then describes its files", async () => {
     const [a, b] = photos('a.jpg', 'b.jpg') as [string, string];
     failChats('hang');

@@ -1,4 +1,12 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  copyFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -167,7 +175,7 @@ describe.each([
       stopped: 'transfer',
       files: [{ name: 'a.mov', ok: true }],
       cut: [{ name: 'b.mov', deleted: true }],
-      csv: { state: 'none' },
+      csv: { state: 'failed', reason: expect.stringMatching(/^Export CSV makes one/) },
     });
     expect(readdirSync(server.root)).toEqual(['a.mov']);
     expect(await post(`${url}/stop`, {})).toEqual([200, { stopped: false }]);
@@ -284,21 +292,24 @@ it('replaces no clip that was sent to the same server by way of another destinat
 it('replaces no copy of a clip that was changed or deleted since, or whose name another of its size has now', async () => {
   const { server, start, ended } = await destination('ftp');
   const [folder, next] = [makeFolder('Day 1'), makeFolder('Next day')];
-  const files = ['a.mp4', 'b.mp4', 'c.mp4', 'd.mp4'];
+  const files = ['a.mp4', 'b.mp4', 'c.mp4', 'd.mp4', 'e.mp4'];
   for (const name of files) writeFileSync(join(folder, name), name);
-  for (const name of ['c.mp4', 'd.mp4']) write(join(next, name));
+  for (const name of files.slice(2)) write(join(next, name));
   const send = async (names: string[], from = folder) => {
     await start(names, { folder: from });
     return (await ended())?.result?.files.map(({ ok }) => ok);
   };
-  expect(await send(files)).toEqual([true, true, true, true]);
+  expect(await send(files)).toEqual(files.map(() => true));
 
   await post('/api/files/rename', { filePath: join(folder, 'a.mp4'), newName: 'old.mp4' });
   await post('/api/files/rename', { filePath: join(folder, 'b.mp4'), newName: 'a.mp4' });
   await post('/api/files/delete', { files: [join(folder, 'c.mp4')] });
-  appendFileSync(join(folder, 'd.mp4'), 'its title');
-  expect([await send(['a.mp4']), await send(['c.mp4', 'd.mp4'], next)]).toEqual([[false], [false, false]]);
-  for (const name of files) expect(readFileSync(join(server.root, name), 'utf8')).toBe(name);
+  for (const name of ['d.mp4', 'e.mp4']) appendFileSync(join(folder, name), ' its title');
+  // By another program, which leaves no record.
+  copyFileSync(join(folder, 'e.mp4'), join(server.root, 'e.mp4'));
+  expect([await send(['a.mp4']), await send(files.slice(2), next)]).toEqual([[false], [false, false, false]]);
+  const remote = files.map((name) => readFileSync(join(server.root, name), 'utf8'));
+  expect(remote).toEqual([...files.slice(0, 4), 'e.mp4 its title']);
 });
 
 it('replaces what a broken upload has left under the name of a deleted clip', async () => {

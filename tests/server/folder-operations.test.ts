@@ -88,7 +88,7 @@ describe('creating and deleting', () => {
 
   it('deletes a folder only when nothing of worth is in it', async () => {
     makeFolder('Empty');
-    for (const name of ['desktop.ini', 'data.txt', 'Thumbs.db']) write(at('Empty', name));
+    for (const name of ['desktop.ini', 'data.txt', 'Thumbs.db', '._gone.jpg']) write(at('Empty', name));
     expect(await post('/api/folders/delete', { path: at('Empty') })).toEqual([200, { ok: true }]);
     expect(existsSync(at('Empty'))).toBe(false);
 

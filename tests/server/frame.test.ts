@@ -3,10 +3,12 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Agent, fetch, type RequestInit } from 'undici';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
-import { busEmit } from '../../server/lib/http/event-bus';
+import { busEmit, hasBusSubscribers } from '../../server/lib/http/event-bus';
+import { broadcastFolderChange } from '../../server/services/library/folders/folder-events';
 import { outwaitMidnight } from '../midnight';
 
 await outwaitMidnight();
@@ -160,4 +162,28 @@ describe('the installed server', () => {
     expect((await call('/api/nothing')).status).toBe(404);
     expect((await send('DELETE', '/api/debug-log', '{}')).status).toBe(200);
   });
+
+  it.each([true, false])(
+    'lets go of a page that is frozen, and of no other stream that waits (HTTP/2: %s)',
+    async (allowH2) => {
+      await start({ staticDir: process.env.HOME, allowH2 });
+      const page = await openEvents();
+      await page.next();
+      const follower = await call('/api/folders/events');
+      const news = 'x'.repeat(2 ** 20);
+      for (let sent = 0; sent < 40; sent++) {
+        broadcastFolderChange(news);
+        await nextTurn();
+      }
+      expect(hasBusSubscribers()).toBe(false);
+
+      let received = 0;
+      for await (const part of follower.body!) {
+        received += part.length;
+        if (received > 40 * news.length) break;
+      }
+      expect(received).toBeGreaterThan(40 * news.length);
+      expect(await (await openEvents()).next()).toEqual(SNAPSHOT);
+    },
+  );
 });

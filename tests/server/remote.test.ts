@@ -120,6 +120,11 @@ describe('a script on another device', () => {
   });
 });
 
+it('leads whoever leaves out "https" to the secure page', async () => {
+  const answer = await fetch(`${base.replace('https', 'http')}/`, { dispatcher: elsewhere });
+  expect(await answer.text()).toContain("location.protocol = 'https:'");
+});
+
 it('lets this computer in without a password', async () => {
   expect(await (await call('/', { dispatcher: here })).text()).toBe('the page');
 });

@@ -1,5 +1,14 @@
+import { renameSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { FolderStatusAnswer } from '../../common/agencies/statuses';
+import {
+  forgetVanished,
+  queueFileAdd,
+  queueFileDelete,
+} from '../../server/services/library/watch/file-changes';
+import { readMetadata, readMetadataToEdit } from '../../server/services/metadata/embedded/embedded-import';
+import { storeReadOf } from '../../server/services/status-controller';
 import { getDb } from '../../server/services/storage/database';
 import { setSetting } from '../../server/services/storage/settings';
 import {
@@ -50,6 +59,41 @@ test('statuses are set and cleared by hand, for files and for whole trees', asyn
     200,
     { succeeded: 3, failed: 0 },
   ]);
+});
+
+test('a mark by hand leaves the day on which a file was submitted', async () => {
+  const files = ['a.jpg', 'b.jpg'].map((name) => write(at(name)));
+  getDb()
+    .prepare(
+      "INSERT INTO adobe_submissions (file_path, status, submitted_at) VALUES (?, 'completed', '2024')",
+    )
+    .run(files[0]);
+  const years = () => {
+    const stored = storeReadOf('adobe').getStatusForFiles(files);
+    return files.map((file) => stored.get(file)?.submittedAt?.slice(0, 4));
+  };
+  const marks = [
+    ['set-status', { files, status: 'submitted' }, { succeeded: 1 }],
+    ['batch-set-submitted', { folder: library }, { succeeded: 0, failed: 0 }],
+  ] as const;
+  for (const [route, body, answer] of marks) {
+    expect(await tell(`adobe/${route}`, body)).toEqual([200, answer]);
+    expect(years()).toEqual(['2024', `${new Date().getUTCFullYear()}`]);
+  }
+});
+
+test('a mark by hand leaves the others of a file that another program has just moved', async () => {
+  const [clip, moved] = [write(at('clip.mp4')), join(makeFolder('Done'), 'clip.mp4')];
+  await readMetadata(clip);
+  await tell('adobe/set-status', { files: [clip], status: 'submitted' });
+  renameSync(clip, moved);
+  queueFileDelete(clip);
+  queueFileAdd(moved);
+  const { number } = await readMetadataToEdit(moved);
+  const body = { files: [moved], numbers: { [moved]: number }, status: 'submitted' };
+  expect(await tell('getty/set-status', body)).toEqual([200, { succeeded: 1 }]);
+  await forgetVanished();
+  expect(storeReadOf('adobe').getStatusForFiles([moved]).get(moved)?.status).toBe('submitted');
 });
 
 test('wrong requests are refused in plain words', async () => {

@@ -4,8 +4,8 @@
  */
 import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
-import type { ImageMetadata } from '../../../common/library/records';
 import { inParallel } from '../../lib/turns/in-parallel';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import {
   isHalfCopied,
   QUIET_AFTER_MS,
@@ -15,6 +15,7 @@ import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-im
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary } from '../../services/storage/moved-files';
+import { hasTexts } from '../recognition/text/own-texts';
 
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */
@@ -90,7 +91,12 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   /** The AI would replace them. */
   function bringsTexts(path: string): Promise<boolean> {
     // What cannot be read now may have some.
-    return inTurn(() => readMetadataToEdit(path).then(hasTexts, () => true));
+    const read = async () => {
+      // Only the index knows those of a clip, which another program may just have moved here.
+      if (isVideoFile(path)) await followAtOnce([path]);
+      return readMetadataToEdit(path);
+    };
+    return inTurn(() => read().then(hasTexts, () => true));
   }
 
   /**
@@ -195,13 +201,6 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       pendingFiles.clear();
     },
   };
-}
-
-/** Many cameras describe each photo themselves, by their name, the file's or the time. */
-const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
-
-function hasTexts({ title, description, keywords }: ImageMetadata): boolean {
-  return Boolean(title || keywords.length > 0 || !CAMERA_DESCRIPTION.test(description));
 }
 
 function identityOf({ dev, ino, birthtimeMs, mtimeMs, size }: Stats): string {

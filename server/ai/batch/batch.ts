@@ -19,6 +19,8 @@ interface PageBatch {
   paths: string[];
   /** In place of the folder's keywords, even when empty. */
   keywordsOverride?: string;
+  /** Leaves what somebody has written. */
+  onlyMissing?: boolean;
   /** The step of a job that is told of progress and end. */
   stepId?: string;
 }
@@ -46,10 +48,13 @@ const slots = createRunSlots<Batch>();
 let listeners = 0;
 let batchEnded: (() => void) | null = null;
 
-/** For the coordinator, with full paths. Returns at once, and the step hears of exactly one end. */
+/**
+ * For the coordinator, with full paths. Returns at once, and the step hears of exactly one end. Whoever starts a job
+ * wants the files to be ready, and has not asked for other texts than his own.
+ */
 export function startAiBatchDirect(paths: string[], stepId: string): void {
   if (refusesBatch('job')) onStepError(stepId, 'AI batch already running');
-  else start('job', { paths, stepId }, `stepId=${stepId}`);
+  else start('job', { paths, stepId, onlyMissing: true }, `stepId=${stepId}`);
 }
 
 /** To be called right after `refusesBatch`, without a wait. The batch goes on when the stream's client leaves. */
@@ -144,7 +149,7 @@ async function work(run: Run<Batch>): Promise<number> {
   }
   const { recognizeBatch } = await import('./loops');
   const onProgress = (frame: BatchProgress) => broadcastBatchEvent(run, frame);
-  return recognizeBatch(batch.paths, onProgress, signal, batch.keywordsOverride);
+  return recognizeBatch(batch.paths, onProgress, signal, batch);
 }
 
 function fail(run: Run<Batch>, error: string): number {

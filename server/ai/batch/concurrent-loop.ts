@@ -6,7 +6,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { FILE_LEFT_TEXT, failIfLeft, hasLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
-import { recognizeAndSaveOnce } from '../recognition/save';
+import { recognizeAndSaveOnce, type WantedTexts } from '../recognition/save';
 import { isIndexLost } from './recovery/lost-index';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
@@ -21,7 +21,7 @@ export async function recognizeBatchConcurrent(
   onProgress: OnProgress,
   endpoints: readonly string[],
   signal: AbortSignal,
-  keywordsOverride?: string,
+  { keywordsOverride, onlyMissing }: WantedTexts,
 ): Promise<number> {
   const started = Date.now();
   const tally = createTally(filePaths.length, onProgress);
@@ -34,7 +34,12 @@ export async function recognizeBatchConcurrent(
     const patience = createPatience(signal);
     for (;;) {
       try {
-        return await recognizeAndSaveOnce(filePath, { keywordsOverride, signal, endpointOverride: endpoint });
+        return await recognizeAndSaveOnce(filePath, {
+          keywordsOverride,
+          onlyMissing,
+          signal,
+          endpointOverride: endpoint,
+        });
       } catch (error) {
         const answer = signal.aborted ? undefined : await patience(error);
         if (answer === 'refused') {

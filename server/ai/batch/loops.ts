@@ -4,7 +4,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { failIfLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { resolveVisionEndpoints } from '../providers/provider-config';
-import { recognizeAndSaveOnce } from '../recognition/save';
+import { recognizeAndSaveOnce, type WantedTexts } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
 import { recognizeBatchConcurrent } from './concurrent-loop';
 import { dispatchOllamaRecovery } from './recovery/dispatcher';
@@ -31,12 +31,12 @@ export async function recognizeBatch(
   filePaths: readonly string[],
   onProgress: OnProgress,
   signal: AbortSignal,
-  keywordsOverride?: string,
+  wanted: WantedTexts = {},
 ): Promise<number> {
   const endpoints = resolveVisionEndpoints();
   return isSinglePass() && endpoints.length > 1
-    ? recognizeBatchConcurrent(filePaths, onProgress, endpoints, signal, keywordsOverride)
-    : recognizeInTurn(filePaths, onProgress, signal, keywordsOverride);
+    ? recognizeBatchConcurrent(filePaths, onProgress, endpoints, signal, wanted)
+    : recognizeInTurn(filePaths, onProgress, signal, wanted);
 }
 
 /** Here a skipped file counts as well. What becomes of a failed one is for the recovery to say. */
@@ -44,7 +44,7 @@ async function recognizeInTurn(
   filePaths: readonly string[],
   onProgress: OnProgress,
   signal: AbortSignal,
-  keywordsOverride?: string,
+  { keywordsOverride, onlyMissing }: WantedTexts,
 ): Promise<number> {
   const started = Date.now();
   const total = filePaths.length;
@@ -65,7 +65,12 @@ async function recognizeInTurn(
     tally.tell('processing', filePath);
     try {
       failIfLeft(BATCH_HOLDER, filePath);
-      const result = await recognizeAndSaveOnce(filePath, { keywordsOverride, signal, nextFile });
+      const result = await recognizeAndSaveOnce(filePath, {
+        keywordsOverride,
+        onlyMissing,
+        signal,
+        nextFile,
+      });
       consecutiveInfraFailures = 0;
       tally.complete(filePath, result);
       note(`✓ ${took()} — kw=${result.keywords.length}, ${tally.completed}/${total} done`);

@@ -17,10 +17,16 @@ import { sleep } from '../../lib/waits';
 import { copyFiles } from '../../services/library/files/file-copies';
 import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { moveFolder } from '../../services/library/folders/folder-transfer';
+import {
+  dropPendingFileChanges,
+  queueFileAdd,
+  queueFileDelete,
+} from '../../services/library/watch/file-changes';
 import { interruptWatches } from '../../services/library/watch/tree-watcher';
+import { noteFileState } from '../../services/metadata/dates/stored-date-tags';
 import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
-import { addWorkspace } from '../../services/sources/workspaces';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
@@ -231,6 +237,25 @@ test.runIf(process.platform === 'linux')(
     await eventually(() => arrived.mock.calls).toEqual([[join(root, 'new.jpg')]]);
   },
 );
+
+test('a clip that another program moves here with its texts is not taken', async () => {
+  drive.birthtimeMs = 0;
+  addWorkspace(dirname(root));
+  invalidateSourceRoots();
+  const [clip, moved] = [write('../clip.mp4'), join(root, 'clip.mp4')];
+  saveMetadataCache(clip, 1, { ...emptyMetadata(), title: 'By hand' });
+  noteFileState(clip, statSync(clip));
+  const arrived = vi.fn();
+  const arrivals = trackArrivals(20, arrived);
+  renameSync(clip, moved);
+  queueFileDelete(clip);
+  queueFileAdd(moved);
+  const last = write('last.mp4');
+  for (const path of [moved, last]) arrivals.noteChange(path);
+  await eventually(() => arrived.mock.calls).toContainEqual([last]);
+  expect(arrived).toHaveBeenCalledOnce();
+  dropPendingFileChanges(() => true);
+});
 
 test('a photo that another program renames while those before it are read is taken', async () => {
   drive.birthtimeMs = 0;

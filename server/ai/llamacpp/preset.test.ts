@@ -57,8 +57,9 @@ load-on-startup = false
       'Path contains "ü", which llama.cpp cannot',
     );
     expect(() => assertPresetSafePath('C:\\Users\\Ann Lee (2)')).not.toThrow();
-    platform.mockRestore();
+    platform.mockReturnValue('linux');
     expect(() => assertPresetSafePath('/home/Jürgen')).not.toThrow();
+    platform.mockRestore();
   });
 
   it('hashes as FNV-1a does', () => {

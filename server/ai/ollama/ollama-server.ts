@@ -1,5 +1,6 @@
 /* Starts Ollama when it is needed, and stops the one that it started and no other. */
 
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { baseUrl } from '../../../common/ai/endpoints';
 import type { ServerStartResult } from '../../../common/ai/readiness';
@@ -23,7 +24,7 @@ const starts = createFlights<ServerStartResult>();
  * Oldest first. A second one is started while the first is slow to answer, finds the port taken and ends: the
  * first must still be known as ours then.
  */
-const ourPids = new Set<number>();
+const ourServers = new Set<ChildProcess>();
 
 /** Never fails. Whoever comes while a start is under way gets the result of that one. */
 export async function ensureOllamaRunning(url: string, maxWaitSeconds = 15): Promise<ServerStartResult> {
@@ -34,23 +35,20 @@ export async function ensureOllamaRunning(url: string, maxWaitSeconds = 15): Pro
 }
 
 export function getOurSpawnedPid(): number | null {
-  return [...ourPids].at(-1) ?? null;
+  return [...ourServers].at(-1)?.pid ?? null;
 }
 
 export async function stopOurSpawnedOllama(): Promise<void> {
-  if (ourPids.size === 0) return;
-  const pids = [...ourPids];
+  if (ourServers.size === 0) return;
+  const servers = [...ourServers];
   // One that starts meanwhile is not forgotten.
-  ourPids.clear();
+  ourServers.clear();
   await Promise.all(
-    pids.map(async (pid) => {
+    servers.map(async (server) => {
       // There a signal ends the parent alone, and its model stays in the graphics card.
-      if (process.platform === 'win32') await runTool(`taskkill /PID ${pid} /T /F`);
-      try {
-        process.kill(pid, 'SIGTERM');
-      } catch {
-        // It has gone by itself.
-      }
+      if (process.platform === 'win32') await runTool(`taskkill /PID ${server.pid} /T /F`);
+      // Not by its number, which may be another program's by now.
+      server.kill();
     }),
   );
   await sleep(RELEASE_MS);
@@ -85,7 +83,6 @@ async function spawnServer(): Promise<void> {
   child.unref();
   child.on('error', (error) => debugError('ai', `[ensureOllamaRunning] spawn error: ${error.message}`));
 
-  const pid = child.pid!;
-  ourPids.add(pid);
-  child.once('exit', () => ourPids.delete(pid));
+  ourServers.add(child);
+  child.once('exit', () => ourServers.delete(child));
 }

@@ -35,7 +35,7 @@ const isProviderRejection = (text: string) => /\bAPI error 4\d\d\b/.test(text);
 
 /** Each cloud provider has words of its own for a model that it has retired, or never had. */
 const CLOUD_MODEL_MISSING =
-  /\bmodels?\b.*\b(does not exist|not found|decommissioned)|model_not_(found|available)|"model: |valid model\b|No endpoints found for/i;
+  /\bmodels?\b.*\b(does not exist|not found|decommissioned|no longer available)|model_not_(found|available)|"model: |valid model\b|No endpoints found for/i;
 const isCloudModelMissing = (text: string) => isProviderRejection(text) && CLOUD_MODEL_MISSING.test(text);
 
 function classifyOllamaError(message: string): AiFailureCode {

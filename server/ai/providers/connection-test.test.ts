@@ -37,7 +37,11 @@ test('a billed request is sent only when asked for; it carries a real picture an
     method === 'POST' ? { status: 200, body: { choices: [{ finish_reason: 'length' }] } } : undefined;
   expect(await verdicts()).toEqual(['pass', 'pass', 'pass']);
   const picture = one.chats()[0]!.body.messages[0].content[1].image_url.url.split(',')[1];
-  expect(await sharp(Buffer.from(picture, 'base64')).raw().toBuffer()).toHaveLength(3);
+  // Anthropic and Google refuse one of a single pixel.
+  const { data, info } = await sharp(Buffer.from(picture, 'base64'))
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  expect([info.width, info.height, new Set(data).size > 1]).toEqual([64, 64, true]);
 });
 
 test('one fault marks one field', async () => {

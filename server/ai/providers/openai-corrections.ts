@@ -5,8 +5,14 @@ import { isRecord, parseJson } from '../../../common/json';
 export type BodyExtras = Record<string, unknown>;
 
 const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
-  // Never dropped: some endpoints have a small cap of their own, and thinking counts inside it.
-  ['max_tokens', ({ max_tokens, ...rest }) => ({ ...rest, max_completion_tokens: max_tokens })],
+  // Never dropped: some endpoints have a small cap of their own, and thinking counts inside it. At OpenAI only models
+  // that think refuse it, and a photo needs none of that: it is slow, costs money and may use up the whole cap.
+  [
+    'max_tokens',
+    ({ max_tokens, ...rest }) => ({ ...rest, max_completion_tokens: max_tokens, reasoning_effort: 'none' }),
+  ],
+  // Some models cannot do without.
+  ['reasoning_effort', ({ reasoning_effort: _, ...rest }) => rest],
   // Such an endpoint takes only its own default, and does not say which that is.
   ['temperature', ({ temperature: _, ...rest }) => rest],
 ]);

@@ -88,9 +88,13 @@ function readCompletion(
   } catch {
     throw unusable('a non-JSON body');
   }
-  if (!isRecord(body) || !Array.isArray(body.choices)) throw unusable('no usable choices');
+  const choices = isRecord(body) && Array.isArray(body.choices) ? body.choices : undefined;
+  const fault = faultIn(body) ?? faultIn(choices?.[0]);
+  if (fault)
+    throw new ModelHttpError('OpenAI', fault.code, withoutKey(JSON.stringify({ error: fault }), apiKey));
+  if (!choices) throw unusable('no usable choices');
 
-  const choice = body.choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
+  const choice = choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
   const isCutOff = choice?.finish_reason === 'length';
   const said = saidIn(choice?.message?.content);
   const content = said === undefined ? undefined : answerText(said, isCutOff);
@@ -98,6 +102,13 @@ function readCompletion(
   if (!content?.trim() && isCutOff) throw outputLimit(model, extras);
   if (content === undefined) throw unusable('no usable choices');
   return content;
+}
+
+/** OpenRouter answers 200 when a model fails behind it, and half a sentence may stand beside the error. */
+function faultIn(part: unknown): { code: number } | undefined {
+  const error = isRecord(part) ? part.error : undefined;
+  if (!isRecord(error) || typeof error.code !== 'number' || error.code < 400) return undefined;
+  return { ...error, code: error.code };
 }
 
 /** Mistral's models that think answer in parts, of which only some are the answer. */

@@ -16,9 +16,12 @@ const PROBE_TIMEOUT_MS = 30_000;
 const LLAMACPP_PROBE_TIMEOUT_MS = 8000;
 /** A model that thinks first may be refused at a cap of 1, and would think past the time limit at thousands. */
 const PROBE_MAX_TOKENS = 256;
-/** One grey pixel. Ready-made, so that a fault of the picture library cannot look like a refused model. */
+/**
+ * A square on a grey ground: Anthropic and Google refuse a picture of one pixel. Ready-made, so that a fault of the
+ * picture library cannot look like a refused model.
+ */
 const PROBE_IMAGE_JPEG_BASE64 =
-  '/9j/2wBDAAYEBQYFBAYGBQYHBwYIChAKCgkJChQODwwQFxQYGBcUFhYaHSUfGhsjHBYWICwgIyYnKSopGR8tMC0oMCUoKSj/2wBDAQcHBwoIChMKChMoGhYaKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCj/wAARCAABAAEDASIAAhEBAxEB/8QAFAABAAAAAAAAAAAAAAAAAAAAAP/EABQQAQAAAAAAAAAAAAAAAAAAAAD/xAAUAQEAAAAAAAAAAAAAAAAAAAAA/8QAFBEBAAAAAAAAAAAAAAAAAAAAAP/aAAwDAQACEQMRAD8AAA//2Q==';
+  '/9j/2wBDAAYEBQYFBAYGBQYHBwYIChAKCgkJChQODwwQFxQYGBcUFhYaHSUfGhsjHBYWICwgIyYnKSopGR8tMC0oMCUoKSj/2wBDAQcHBwoIChMKChMoGhYaKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCgoKCj/wAARCABAAEADASIAAhEBAxEB/8QAFgABAQEAAAAAAAAAAAAAAAAAAAgH/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/EABQBAQAAAAAAAAAAAAAAAAAAAAD/xAAUEQEAAAAAAAAAAAAAAAAAAAAA/9oADAMBAAIRAxEAPwDZQAAAAAAAAARmAAACzAAAARmAAACzAAAAAAAAAAf/2Q==';
 
 export async function probeOllamaEndpoint(url: string): Promise<EndpointProbe> {
   const list = await listOllamaModels(url);

@@ -115,7 +115,7 @@ test('llama.cpp thinks only when forced, and then has room for it', async () => 
 
 test('refused parameters are corrected, and remembered for that endpoint and model once they were accepted', async () => {
   const strict = ({ body }: ModelRequest) =>
-    ['max_tokens', 'temperature'].filter((name) => name in body).map(refuse)[0];
+    ['max_tokens', 'reasoning_effort', 'temperature'].filter((name) => name in body).map(refuse)[0];
   server.state.fault = (request) => strict(request) ?? refuse('max_tokens');
   await expect(ask('openai')).rejects.toThrow('OpenAI API error 400');
   server.requests.length = 0;
@@ -124,8 +124,9 @@ test('refused parameters are corrected, and remembered for that endpoint and mod
   await ask('openai');
   await ask('openai', { apiUrl: `${server.apiUrl}/` });
   await ask('openai', { model: 'other' });
-  expect(extras().slice(0, 5)).toEqual([
+  expect(extras().slice(0, 6)).toEqual([
     { max_tokens: 4096, temperature: 0.3 },
+    { max_completion_tokens: 4096, reasoning_effort: 'none', temperature: 0.3 },
     { max_completion_tokens: 4096, temperature: 0.3 },
     { max_completion_tokens: 4096 },
     { max_completion_tokens: 4096 },
@@ -166,6 +167,7 @@ test.each<[number, string, string?]>([
   [404, 'The model `m` does not exist or you do not have access to it.', 'model_not_found'],
   [403, 'Project `p` does not have access to model `m`', 'model_not_found'],
   [404, 'models/m is not found for API version v1main, or is not supported for generateContent.'],
+  [404, 'This model models/m is no longer available to new users.'],
   [404, 'model: m', 'not_found_error'],
   [400, 'The model `m` has been decommissioned and is no longer supported.', 'model_decommissioned'],
   [400, 'Invalid model: m', '1500'],
@@ -179,6 +181,7 @@ test.each<[number, string, string?]>([
   },
 );
 
+const overloaded = { error: { code: 502, message: 'Provider returned error' } };
 const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
 const cutThought = { choices: [{ message: { content: '<think>\nHm' }, finish_reason: 'length' }] };
 
@@ -187,6 +190,14 @@ test.each([
   ['openai', 200, 'null', 'parse-failure', 'returned no usable choices: null'],
   ['openai', 200, { choices: [] }, 'parse-failure', 'no usable choices'],
   ['openai', 200, { error: 'ECONNRESET' }, 'parse-failure', 'no usable choices'],
+  ['openai', 200, overloaded, 'server-5xx', 'OpenAI API error 502: {"error":{"code":502'],
+  [
+    'openai',
+    200,
+    { choices: [{ message: { content: 'DESCRIPTION: Boats in a' }, ...overloaded }] },
+    'server-5xx',
+    'OpenAI API error 502: {"error":{"code":502',
+  ],
   ['openai', 200, cutOff, 'output-limit', 'm used its whole output allowance (4096 tokens) before'],
   ['llamacpp', 200, cutOff, 'output-limit', 'allowance before'],
   ['openai', 200, cutThought, 'output-limit', 'allowance (4096 tokens) before'],

@@ -153,6 +153,46 @@ describe('saving', () => {
     expect(await recognizeAndSaveOnce(file)).toMatchObject({ title: 'Boats', keywords });
   });
 
+  const MINE = {
+    title: 'Mine',
+    description: 'Two boats wait for the tide at Hastings',
+    keywords: ['Hastings', 'Boats', '1066'],
+  };
+  const FOUND = { title: 'Golden harbour at sunset', description: expect.stringMatching(/^Fishing boats/) };
+  const enough = ['pier', 'dusk', 'mast', 'net', 'gull'];
+  it.each<[string, Partial<typeof MINE>, object, string[]]>([
+    [
+      'own texts',
+      MINE,
+      { title: 'Mine', description: MINE.description },
+      [...MINE.keywords, 'harbour', 'sunset', 'fishing'],
+    ],
+    ['a list that is long enough', { keywords: enough }, { ...FOUND, keywords: enough }, enough],
+    ['one text', { title: 'Mine' }, { ...FOUND, title: 'Mine' }, ['harbour', 'sunset', 'boat']],
+    [
+      'what cameras and programs write',
+      { title: 'IMG_1.jpg', description: 'OLYMPUS DIGITAL CAMERA', keywords: ['Pier'] },
+      FOUND,
+      ['Pier', 'harbour'],
+    ],
+    ['a short description alone', { description: 'Processed with Snap' }, FOUND, ['harbour']],
+    ['such a one beside keywords', { ...MINE, title: '' }, { ...FOUND, description: MINE.description }, []],
+    [
+      'texts without Latin letters',
+      { title: '港の夕焼け', description: '漁船が静かな港で休んでいる', keywords: ['港', 'Japan', '漁船'] },
+      FOUND,
+      ['Japan', 'harbour'],
+    ],
+  ])('adds only what is missing to %s when asked to', async (_, texts, expected, keywords) => {
+    storeSettings({ readyMinKeywords: '5' });
+    const file = await photo();
+    await patchMetadata([file], texts);
+    const result = await recognizeAndSaveOnce(file, { onlyMissing: true });
+    expect(result).toMatchObject(expected);
+    expect(result.keywords.slice(0, keywords.length)).toEqual(keywords);
+    expect(getEditableMetadata(file)).toMatchObject({ ...expected, keywords: result.keywords });
+  });
+
   it('puts no bare prefix or filler in the place of such texts', async () => {
     const file = await photo('a.jpg', '-XMP:Title=Mine', '-XMP:Description=By hand', '-XMP:Subject=mine');
     setFolderFlag(folder, 'editorial', true);

@@ -14,11 +14,22 @@ import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
 import { checkStop } from './inquiry';
 import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
+import { fillUpKeywords } from './text/keywords';
+import { ownTexts } from './text/own-texts';
+import { readTunables } from './tunables';
 
-type SaveOptions = Omit<RecognitionOptions, 'includeCategory'>;
+interface SaveOptions extends Omit<RecognitionOptions, 'includeCategory'> {
+  /** Leaves what somebody has written, and adds to keywords that are too few. */
+  onlyMissing?: boolean;
+}
+
+/** What of the options a whole batch shares. */
+export type WantedTexts = Pick<SaveOptions, 'keywordsOverride' | 'onlyMissing'>;
 
 /** Fewer are a remark ("None, as explained above") rather than a list. */
 const FEW_KEYWORDS = 5;
+
+const NO_TEXTS: Texts = { title: '', description: '', keywords: [] };
 
 const flights = createFlights<AiRecognitionResult>();
 
@@ -34,7 +45,7 @@ export function recognizeAndSaveOnce(
 async function recognizeAndSave(
   filePath: string,
   keywordsOverride?: string,
-  { signal, endpointOverride, nextFile }: Omit<SaveOptions, 'keywordsOverride'> = {},
+  { signal, endpointOverride, nextFile, onlyMissing }: Omit<SaveOptions, 'keywordsOverride'> = {},
 ): Promise<AiRecognitionResult> {
   const name = basename(filePath);
   const override =
@@ -51,7 +62,7 @@ async function recognizeAndSave(
 
     const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
     const { reply, ...result } = await recognizeImage(filePath, options);
-    const kept = await store(holder, filePath, result, reply);
+    const kept = await store(holder, filePath, result, reply, onlyMissing);
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
   });
@@ -68,6 +79,7 @@ async function store(
   filePath: string,
   result: AiRecognitionResult,
   reply: Texts,
+  onlyMissing?: boolean,
 ): Promise<Partial<Texts>> {
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
@@ -78,23 +90,34 @@ async function store(
   const current = getEditableMetadata(filePath);
   if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
   const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
-  const kept = keptTexts(current, result, reply);
+  const kept = keptTexts(current, result, reply, onlyMissing ? ownTexts(current) : NO_TEXTS);
   const metadata = { ...withResult(current, result), ...kept, editorial, aiGenerated, illustration };
   saveForFiles([{ filePath, mtime, metadata }]);
   return kept;
 }
 
-/** An answer that was cut off, or lacks a line, must not replace what the file has there. */
-function keptTexts(current: ImageMetadata, result: AiRecognitionResult, reply: Texts): Partial<Texts> {
+/**
+ * The user's `own` texts stay. An answer that was cut off, or lacks a line, must not replace what else the file has
+ * there.
+ */
+function keptTexts(
+  current: ImageMetadata,
+  result: AiRecognitionResult,
+  reply: Texts,
+  own: Texts,
+): Partial<Texts> {
   const { title, description, keywords } = current;
   // The split may have left little of the keywords.
   const found = Math.min(reply.keywords.length, result.keywords.length);
   const enough = resolveReadyMinKeywords();
-  const wouldMissSome = keywords.length >= enough && result.keywords.length < enough;
+  const joined = fillUpKeywords(own.keywords, result.keywords, readTunables().maxKeywords);
+  const wouldMissSome = keywords.length >= enough && joined.length < enough;
+  const keepsList =
+    own.keywords.length >= enough || wouldMissSome || (found < FEW_KEYWORDS && found < keywords.length);
   return {
-    ...(title && !reply.title && { title }),
-    ...(description && !reply.description && { description }),
-    ...((wouldMissSome || (found < FEW_KEYWORDS && found < keywords.length)) && { keywords }),
+    ...(title && (own.title || !reply.title) && { title }),
+    ...(description && (own.description || !reply.description) && { description }),
+    keywords: keepsList ? keywords : joined,
   };
 }
 

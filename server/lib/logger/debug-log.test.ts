@@ -80,7 +80,9 @@ describe('tags', () => {
   });
 
   it('an error is always written and shown, without secrets', () => {
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('linux');
     debugError('scan', 'failed for ann@x.com:', { password: 'abc', tries: 2 });
+    platform.mockRestore();
     const text = /failed for <email#[0-9a-f]{4}>: {"password":"<secret>","tries":2}/;
     expect(err).toEqual([expect.stringMatching(text)]);
     expect(err[0]).toMatch(/^\[\d\d:\d\d:\d\d\]\[scan\] ERROR: /);

@@ -47,7 +47,9 @@ aiRoutes.post('/api/ai/batch', (ctx) => {
   const paths = textListOf(body.paths);
   if (!paths?.length) return plainError(ctx, 400, "Missing or empty 'paths' array");
   const keywordsOverride = typeof body.keywordsOverride === 'string' ? body.keywordsOverride : undefined;
-  startPageBatch({ paths, keywordsOverride, stepId: textOf(body._stepId) || undefined }, setupSse(ctx));
+  const onlyMissing = body.onlyMissing === true;
+  const stepId = textOf(body._stepId) || undefined;
+  startPageBatch({ paths, keywordsOverride, onlyMissing, stepId }, setupSse(ctx));
 });
 
 aiRoutes.get('/api/ai/batch/status', (ctx) => {

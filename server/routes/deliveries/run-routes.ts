@@ -8,7 +8,6 @@ import { bodyOf } from '../../lib/http/request-body';
 import { setupSse } from '../../lib/http/sse-channel';
 import { getLogger } from '../../lib/logger/registry';
 import { createRunSlots } from '../../lib/turns/run-slot';
-import { followAllAtOnce } from '../../services/library/watch/file-changes';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { followingMoves } from '../../services/storage/moved-files';
 import { loadAgency } from '../../submission/agencies';
@@ -49,7 +48,6 @@ export function createRunRoutes(agency: UntrackedAgency): Router {
     if (!run) return { status: 409, body: busy };
     const after = async () => {
       try {
-        await followAllAtOnce();
         await followingMoves(agency, () => start.run(run.publish, run.signal));
       } catch (error) {
         const text = errorText(error);

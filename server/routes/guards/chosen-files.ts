@@ -6,6 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { bodyOf } from '../../lib/http/request-body';
 import { inTurns } from '../../lib/turns/in-turns';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import { findLeftPath } from '../../services/metadata/metadata-index';
 import { broadcastFolderChanged } from '../../services/status-controller/broadcast';
 
@@ -26,6 +27,8 @@ export async function refuseLeftFiles(ctx: Context, next: Next): Promise<void> {
 }
 
 async function findLeft(numbers: Record<string, unknown>): Promise<string | undefined> {
+  // What the press stores about a file that another program has just moved would keep away what is known of it.
+  await followAtOnce(Object.keys(numbers));
   for await (const portion of inTurns(Object.entries(numbers))) {
     const left = findLeftPath(portion);
     if (left !== undefined) return left;

@@ -32,7 +32,9 @@ export function createRemoteAuthMiddleware(): Middleware {
 
   return async (ctx, next) => {
     const password = requiredPassword();
-    if (password === '' || isLoopback(ctx)) return pass(ctx, next);
+    // A proxy on this computer brings in others.
+    const sitsHere = isLoopback(ctx) && !ctx.get('X-Forwarded-For');
+    if (password === '' || sitsHere) return pass(ctx, next);
     if (password === null) return refuseInWords(ctx, 503, PASSWORD_IS_LOCKED);
 
     const digest = sha256(password);
@@ -63,7 +65,7 @@ export function createRemoteAuthMiddleware(): Middleware {
 }
 
 const PASSWORD_IS_LOCKED =
-  'Corvalo cannot read its remote password. Unlock the secret storage of its computer, or enter the password there again.';
+  'Corvalo cannot read its remote password. On the computer that runs Corvalo, unlock the keyring or enter the password again.';
 
 /** Empty when no password is asked for; null when it is, but cannot be opened. */
 function requiredPassword(): string | null {

@@ -60,7 +60,7 @@ export function refuseUnlessOk(ctx: Context, check: SourceCheck | undefined): Gu
   return 'sent';
 }
 
-/** Names the workspace only, never the path that was asked for. */
+/** Names the workspace, not the path that was asked for, unless that alone may not be read. */
 export function sendSourceUnavailable(ctx: Context, { root, state }: SourceCheck): void {
   apiError(ctx, 503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE, { root, state });
 }

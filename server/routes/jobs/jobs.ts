@@ -14,7 +14,7 @@ import {
   getActiveJobs,
   getInterruptedJobs,
   getJob,
-  readJobsPayload,
+  readLiveJobs,
   removeJobStep,
   resumeInterruptedJobs,
   stopJob,
@@ -41,7 +41,7 @@ jobRoutes.post('/api/jobs', (ctx) => {
 });
 
 jobRoutes.get('/api/jobs', (ctx) => {
-  ctx.body = readJobsPayload();
+  ctx.body = readLiveJobs();
 });
 
 jobRoutes.delete('/api/jobs/:id', (ctx) => {
@@ -78,7 +78,7 @@ jobRoutes.delete('/api/jobs/steps/:id', (ctx) => {
 
 jobRoutes.get('/api/jobs/events', (ctx) => {
   const stream = setupSse(ctx);
-  stream.send({ type: 'jobs:snapshot', ...readJobsPayload() });
+  stream.send({ type: 'jobs:snapshot', ...readLiveJobs() });
   const total = addJobsSubscriber(stream, (remaining) => {
     debugLog('jobs', `GET /api/jobs/events: client disconnected (${remaining} remaining)`);
   });

@@ -6,7 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
-import { cancelQueuedStepForLegacyTask } from '../../services/job-coordinator';
+import { cancelQueuedStepForLegacyTask, tick } from '../../services/job-coordinator';
 import {
   addQueueSubscriber,
   addTask,
@@ -57,8 +57,11 @@ processingQueueRoutes.patch('/api/processing/queue/:id', (ctx) => {
   const sent = bodyOf(ctx).status;
   const status = QUEUE_TASK_STATUSES.find((known) => known === sent);
   if (!status) return apiError(ctx, 400, 'queue.invalidStatus', `Invalid status: ${asSent(sent)}`);
-  if (updateTaskStatus(ctx.params.id ?? '', status)) ctx.body = { success: true };
-  else apiError(ctx, 404, 'queue.taskNotFound', 'Task not found');
+  if (!updateTaskStatus(ctx.params.id ?? '', status))
+    return apiError(ctx, 404, 'queue.taskNotFound', 'Task not found');
+  // A claim that ends without a run has kept the steps of jobs waiting.
+  tick();
+  ctx.body = { success: true };
 });
 
 processingQueueRoutes.post('/api/processing/queue/:id/claim', (ctx) => {

@@ -73,7 +73,7 @@ fileRoutes.get('/api/files/download', async (ctx) => {
 fileRoutes.post('/api/files/open', (ctx) => {
   const path = textOf(bodyOf(ctx).path);
   if (!path) return apiError(ctx, 400, 'files.missingPath', "Missing 'path' in request body");
-  if (refuseStranger(ctx, 'open files on this computer')) return;
+  if (refuseStranger(ctx, 'open files on the computer that runs Corvalo')) return;
   if (!isPossiblePath(path)) return apiError(ctx, 400, 'files.invalidPath', 'No file can have this path');
   const unavailable = knownUnavailableSource(path);
   if (unavailable) return sendSourceUnavailable(ctx, unavailable);

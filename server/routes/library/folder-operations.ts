@@ -82,7 +82,7 @@ folderOperationRoutes.post('/api/folders/count', async (ctx) => {
 folderOperationRoutes.post('/api/open-in-explorer', async (ctx) => {
   const [path] = textsOf(ctx, 'path');
   if (!path) return apiError(ctx, 400, 'folders.missingPath', "Missing 'path' in request body");
-  if (refuseStranger(ctx, 'open files on this computer')) return;
+  if (refuseStranger(ctx, 'open files on the computer that runs Corvalo')) return;
   if (!isPossiblePath(path)) return apiError(ctx, 400, 'folders.invalidPath', 'No folder can have this path');
   await showInFileManager(path, bodyOf(ctx).select === true);
   ctx.body = { ok: true };
@@ -91,7 +91,7 @@ folderOperationRoutes.post('/api/open-in-explorer', async (ctx) => {
 folderOperationRoutes.post('/api/clipboard', async (ctx) => {
   const [text] = textsOf(ctx, 'text');
   if (!text) return apiError(ctx, 400, 'generic.missingField', "Missing 'text' in request body");
-  if (refuseStranger(ctx, "fill this computer's clipboard")) return;
+  if (refuseStranger(ctx, 'fill the clipboard of the computer that runs Corvalo')) return;
   try {
     await copyToClipboard(text);
     ctx.body = { ok: true };

@@ -32,7 +32,7 @@ uploadRoutes.post('/api/files/upload', async (ctx) => {
 });
 
 uploadRoutes.get('/api/pick-files', async (ctx) => {
-  if (refuseStranger(ctx, 'open file dialogs on this computer')) return;
+  if (refuseStranger(ctx, 'open file dialogs on the computer that runs Corvalo')) return;
   const paths = await pickFiles();
   ctx.body = paths === 'no picker' ? { paths: [], hasPicker: false } : { paths };
 });

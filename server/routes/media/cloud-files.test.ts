@@ -1,5 +1,5 @@
 import { type Dirent, type Stats, symlinkSync } from 'node:fs';
-import { lstat, mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
@@ -7,6 +7,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { MetadataReadiness } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { runApart } from '../../lib/apart/run-apart';
+import { isOnlyInCloud } from '../../lib/entries';
 import { registerFiles } from '../../services/library/watch/backfill';
 import { batchGenerateThumbnails } from '../../services/media/thumbnails';
 import { readMetadata } from '../../services/metadata/embedded/embedded-import';
@@ -16,6 +18,7 @@ import { closeDatabase, getDb } from '../../services/storage/database';
 import { thumbnailRoutes } from './thumbnails';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('../../lib/apart/run-apart', { spy: true });
 
 const { send } = serveRoutes(thumbnailRoutes);
 
@@ -48,7 +51,7 @@ async function imitateOneDrive(inCloud: string): Promise<void> {
   }) as never);
   vi.mocked(lstat).mockImplementation((async (path: string) => {
     const stats: Stats = await system.lstat(path);
-    return basename(path) === inCloud ? Object.assign(stats, { blocks: 0 }) : stats;
+    return [inCloud, 'tiny.jpg'].includes(basename(path)) ? Object.assign(stats, { blocks: 0 }) : stats;
   }) as never);
 }
 
@@ -87,4 +90,21 @@ test('a photo that lies only in the cloud is read when the user wants it, and no
 
   expect(await readMetadata(at('cloud.jpg'))).toMatchObject({ width: 64 });
   expect(indexed()).toEqual(['cloud.jpg', 'here.jpg']);
+});
+
+test('one look at a folder tells a Mac which photos lie only in iCloud', async () => {
+  await mkdir(at('iCloud'));
+  const photos = ['cloud.jpg', 'here.jpg', 'tiny.jpg'].map((name) => at(join('iCloud', name)));
+  for (const photo of photos) await writeFile(photo, 'x');
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  // Photos without blocks are not all in the cloud: the system packs tiny ones into the folder, and some shares count none.
+  const find = vi.mocked(runApart).mockImplementation(async ({ program, args }) => {
+    expect([program, ...args].join(' ')).toMatch(
+      /^\/usr\/bin\/find -H .*iCloud -maxdepth 1 -flags \+dataless/,
+    );
+    return { code: 0, stdout: Buffer.from(`${photos[0]}\0`), stderr: '' };
+  });
+  const found = await Promise.all(photos.map(isOnlyInCloud));
+  expect([found, find.mock.calls.length]).toEqual([[true, false, false], 1]);
+  vi.restoreAllMocks();
 });

@@ -1,4 +1,5 @@
 import { createReadStream, statSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { extname, resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
@@ -36,6 +37,8 @@ streamRoutes.get('/api/stream', async (ctx) => {
   const path = resolve(requested);
   const client = clientSignal(ctx);
   const unavailable = await sourceReadGate(path);
+  // A drive that has just gone away lets whoever asks wait, and below that would be the whole server.
+  if (!unavailable) await stat(path).catch(() => {});
 
   // From here to the registration of the read nothing may wait: an operation that replaces the file either
   // finds the read and ends it, or is noticed here.

@@ -14,8 +14,9 @@ import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import {
   batchGenerateThumbnails,
   clearThumbnailsForFolder,
-  findCachedThumbnailSync,
+  findCachedThumbnail,
   findOfflineThumbnailSync,
+  findThumbnailOf,
   generateThumbnail,
   generateVideoThumbnail,
   THUMB_SIZE,
@@ -37,8 +38,11 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   const unavailable = await sourceReadGate(path);
   if (unavailable) return sendOfflineThumb(ctx, path, size, unavailable);
 
-  // Without any waiting, so that tiles that are there never queue behind pictures that are being made.
-  const cached = findCachedThumbnailSync(path, size, () => noteSourceReadFailure(path));
+  // Where the page knows the file's time, nobody asks the disk. A search may know none, and says 0.
+  const time = Number(textOf(ctx.query.t));
+  const cached =
+    (time > 0 && findThumbnailOf(path, time, size)) ||
+    (await findCachedThumbnail(path, size).catch(() => noteSourceReadFailure(path)));
   if (cached) {
     logTile(`cache-hit serve → ${cached}`);
     return sendThumb(ctx, cached);

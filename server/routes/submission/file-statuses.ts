@@ -1,12 +1,20 @@
 import Router from '@koa/router';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { StatusWriteAnswer } from '../../../common/agencies/statuses';
+import { type StatusWriteAnswer, SUBMITTED_RANK } from '../../../common/agencies/statuses';
 import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { getLogger } from '../../lib/logger/registry';
+import { inTurns } from '../../lib/turns/in-turns';
 import { folderExists } from '../../services/sources/scanner';
-import { clearStatus, clearStatusAsync, setStatus, setStatusAsync } from '../../services/status-controller';
+import {
+  clearStatus,
+  clearStatusAsync,
+  setStatus,
+  setStatusAsync,
+  statusRank,
+  storeReadOf,
+} from '../../services/status-controller';
 import { collectImagesRecursive } from '../../submission/core/files/collect-images';
 import { ALL_MEDIA_EXTENSIONS } from '../../submission/core/pipeline-shared';
 import { readFolderStatus } from './folder-status';
@@ -43,17 +51,28 @@ fileStatusRoutes.post(
       const asked = typeof status === 'string' ? status : JSON.stringify(status);
       return plainError(ctx, 400, `Invalid status: ${asked}. Use 'submitted', 'uploaded', or 'clear'.`);
     }
-    const succeeded = stored ? setStatus(agency, paths, stored) : clearStatus(agency, paths);
+    const marked = stored === 'submitted' ? notYetSubmitted(agency, paths) : paths;
+    const succeeded = stored ? setStatus(agency, marked, stored) : clearStatus(agency, paths);
     ctx.body = { succeeded } satisfies StatusWriteAnswer;
   }),
 );
 
 fileStatusRoutes.post(
   '/:agency/batch-set-submitted',
-  forWholeTree('set-submitted', (agency, paths) => setStatusAsync(agency, paths, 'submitted')),
+  forWholeTree('set-submitted', async (agency, paths) => {
+    const marked: string[] = [];
+    for await (const slice of inTurns(paths)) marked.push(...notYetSubmitted(agency, slice));
+    return setStatusAsync(agency, marked, 'submitted');
+  }),
 );
 
 fileStatusRoutes.post('/:agency/batch-clear', forWholeTree('clear', clearStatusAsync));
+
+/** A mark is of today, and the others were submitted on a day that is known. */
+function notYetSubmitted(agency: TrackedAgency, paths: readonly string[]): string[] {
+  const stored = storeReadOf(agency).getStatusForFiles(paths);
+  return paths.filter((path) => statusRank(stored.get(path)?.status) !== SUBMITTED_RANK);
+}
 
 /** Writes for all photos and videos in a folder and below it. */
 function forWholeTree(action: string, write: (agency: TrackedAgency, paths: string[]) => Promise<number>) {

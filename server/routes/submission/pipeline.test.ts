@@ -4,6 +4,8 @@ import { serveRoutes } from '../../../tests/serve-routes';
 import { stopAllRuns } from '../../lib/turns/run-slot';
 import { closeDatabase } from '../../services/storage/database';
 import { setSetting } from '../../services/storage/settings';
+import { withProfileLock } from '../../submission/browser/profile-lock';
+import { PROFILE_DIRS } from '../../submission/browser/profiles';
 import type { PipelineOptions, TrackedRun } from '../../submission/core/agency';
 import { registerCaptchaResolver } from '../../submission/core/human-check';
 import {
@@ -16,7 +18,6 @@ import {
   submitSlotWaitReason,
 } from '../../submission/core/pipeline-runs';
 import { emitStage } from '../../submission/core/run-voice';
-import { runSubmitFlow } from '../../submission/core/submit-flow';
 import { pipelineRoutes } from './pipeline';
 
 /** Who was told what, in order. Whoever is told while the slot is still busy could not start the next step. */
@@ -28,6 +29,7 @@ vi.mock('../../services/job-coordinator', () => ({
   onStepCompleted: (id: string) => tell(id, 'completed'),
   onStepStopped: (id: string) => tell(id, 'stopped'),
   onStepError: (id: string, text: string) => tell(id, 'error', text),
+  keepToDryRun: (id: string) => tell(id, 'only uploads'),
 }));
 vi.mock('../../services/status-controller/queue/processing-queue', () => ({
   onTaskFinished: (_type: string, text?: string) => tell('queue', text),
@@ -63,7 +65,7 @@ beforeEach(() => {
   openMemoryDatabase();
   told.length = 0;
   setSubmitSlotReleasedHook(() => tell('hook'));
-  setAgencyLoader(async (id) => ({ id, run: (...given) => runSubmitFlow(id, () => scripted(...given)) }));
+  setAgencyLoader(async (id) => ({ id, run: scripted }));
 });
 afterEach(closeDatabase);
 
@@ -80,6 +82,29 @@ it.each([
   if (stop) stopPipelineDirect('adobe');
   run.end(failure);
   await reports(expected);
+});
+
+it('says that it waits for the browser, and goes by the Auto Submit switch of the moment in which it gets it', async () => {
+  let leave = () => {};
+  const settingsWindow = new Promise<void>((resolve) => {
+    leave = resolve;
+  });
+  void withProfileLock(PROFILE_DIRS.adobe, () => settingsWindow, { agency: 'adobe', flow: 'show-sftp-info' });
+  startPipelineDirect('step', 'adobe', '/w', [], { dryRun: false });
+  const stream = await send('GET', at('events'));
+  await vi.waitFor(() => expect(isSubmitSlotBusy('adobe')).toBe(true));
+  setSetting('submission_dryrun', '1');
+  leave();
+  const run = await started();
+  // Its files are at the agency by now, for the user to submit.
+  setSetting('submission_dryrun', '0');
+  expect(run.options.dryRun).toBe(true);
+  run.end();
+  await reports(['step only uploads BUSY', 'queue', 'step completed']);
+  expect(await textsOf(stream)).toEqual([
+    "Waiting until Adobe Stock's browser window is closed or its other task has ended…",
+    '/w',
+  ]);
 });
 
 it("streams a page's run, refuses a second, and frees the slot only at its end", async () => {

@@ -25,6 +25,7 @@ import {
   createJobWithCoverage,
   getJob,
   getStepsForJob,
+  keepToDryRun,
   onStepCompleted,
   onStepError,
   onStepProgress,
@@ -75,7 +76,13 @@ describe('creation', () => {
       'adobe pending',
     ]);
     expect(listTasks().map((task) => task.batchGroupTotal)).toEqual([35, 30, 30]);
-    expect(readJobsPayload().pendingAgencies).toEqual(['adobe']);
+    // Pages get it after each file, without the names of the others.
+    expect(readJobsPayload()).toEqual({
+      jobs: [{ id: job.id, agency: 'adobe', status: 'running' }],
+      steps: getStepsForJob(job.id).map(({ type, status }) => ({ type, status })),
+      pendingAgencies: ['adobe'],
+      slotWaits: [],
+    });
     endRun('ai');
     expect(stepsOf(job)).toEqual(['adobe running', 'ai done', 'adobe queued', 'ai running', 'adobe pending']);
     for (const type of ['ai', 'adobe', 'adobe', 'adobe'] as const) endRun(type);
@@ -138,6 +145,14 @@ describe('creation', () => {
       ['error', 'Sign-in expired', null],
       ['error', STOPPED, null],
     ]);
+  });
+
+  test('a fired row tells that Auto Submit was off when the run began', () => {
+    addScheduleRow('/p/a.jpg');
+    fire(['a.jpg']);
+    keepToDryRun(runs.started[0]!.stepId);
+    endRun('adobe');
+    expect(scheduleRows()).toEqual([['error', 'Uploaded but not submitted', null]]);
   });
 });
 
@@ -274,6 +289,7 @@ describe('the pass', () => {
     expect(stepsOf(mixed)).toEqual(['adobe queued']);
     endRun('adobe');
     expect([photos, mixed, later].flatMap(stepsOf)).toEqual(['adobe running', 'adobe error', 'adobe queued']);
+    expect(cardOf('adobe', 'error')).toMatchObject({ batchGroup: mixed.id, error: 'Limit' });
     expect(scheduleRows()).toEqual([
       ['done', null, null],
       ['error', 'Limit', null],

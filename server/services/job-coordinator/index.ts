@@ -13,7 +13,7 @@ export {
   stopJobs,
 } from './coordinator';
 export { createJob, createJobs, createJobWithCoverage } from './creation';
-export { addJobsSubscriber, broadcastJobEvent, readJobsPayload } from './jobs-frame';
+export { addJobsSubscriber, broadcastJobEvent, readJobsPayload, readLiveJobs } from './jobs-frame';
 export { tick } from './pass';
 export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './queue-bridge/legacy-cancel';
 export {
@@ -21,6 +21,7 @@ export {
   getInterruptedJobs,
   recoverOnStartup,
   resumeInterruptedJobs,
+  suspendCoordinator,
 } from './recovery';
 export { reportPortalRefusal } from './refusals/portal-refusal-latch';
 export {
@@ -28,8 +29,15 @@ export {
   type JobExecutor,
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
-  suspendCoordinator,
 } from './setup';
 export { emitStepEvent, type StepEvent, subscribeToStepEvents } from './step-events';
-export { clearFinishedJobs, getActiveJobs, getJob, getJobOfStep, getStep, getStepsForJob } from './store';
+export {
+  clearFinishedJobs,
+  getActiveJobs,
+  getJob,
+  getJobOfStep,
+  getStep,
+  getStepsForJob,
+  keepToDryRun,
+} from './store';
 export { startWatchdog, stopWatchdog } from './watchdog';

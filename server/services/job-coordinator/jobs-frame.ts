@@ -16,7 +16,8 @@ const subscribers = createAudience();
 /** Sends every later `jobs:changed` frame to the stream, until it closes. */
 export const addJobsSubscriber = subscribers.join;
 
-export function readJobsPayload(): JobsPayload {
+/** All that is known of them, down to their files. */
+export function readLiveJobs() {
   return {
     ...listJobs(),
     pendingAgencies: getPendingSubmitAgencies(),
@@ -24,7 +25,15 @@ export function readJobsPayload(): JobsPayload {
   };
 }
 
-/** A frame holds every file of every live job and is asked for after each file, so changes share frames. */
+export function readJobsPayload(live = readLiveJobs()): JobsPayload {
+  return {
+    ...live,
+    jobs: live.jobs.map(({ id, agency, status }) => ({ id, agency, status })),
+    steps: live.steps.map(({ type, status }) => ({ type, status })),
+  };
+}
+
+/** A frame tells of every live job and is asked for after each file, so changes share frames. */
 export function broadcastJobEvent(): void {
   if (hasListeners()) announce();
 }
@@ -32,10 +41,10 @@ export function broadcastJobEvent(): void {
 const announce = createAnnouncer(() => {
   if (isSuspended() || !hasListeners()) return;
   try {
-    const payload = readJobsPayload();
-    subscribers.tell({ type: 'jobs:changed', ...payload });
-    busEmit('jobs', { type: 'jobs:changed', payload });
-    const { jobs, steps, pendingAgencies } = payload;
+    const live = readLiveJobs();
+    subscribers.tell({ type: 'jobs:changed', ...live });
+    busEmit('jobs', { type: 'jobs:changed', payload: readJobsPayload(live) });
+    const { jobs, steps, pendingAgencies } = live;
     const counts = `${jobs.length} jobs, ${steps.length} steps, ${pendingAgencies.length} pending agencies`;
     debugLog('jobs', `broadcastJobEvent: ${counts}, ${subscribers.size} subscribers`);
   } catch (error) {

@@ -36,7 +36,6 @@ const ROUNDS_PER_TURN = 4;
 let isPassing = false;
 let isWanted = false;
 let willGoOn = false;
-let recoveredJobs: ReadonlySet<string> = new Set();
 
 /**
  * The pass: promotes what has waited, starts one step of each free type, finishes jobs. It has no timer; whoever
@@ -108,11 +107,6 @@ export function promotePendingSteps(): void {
   });
 }
 
-/** The jobs that were under way before the restart. */
-export function setRecoveredJobs(jobs: readonly Job[]): void {
-  recoveredJobs = new Set(jobs.map(({ id }) => id));
-}
-
 function startNext(type: TaskType): void {
   if (hasRunning(type)) return;
   if (isBusy(type)) {
@@ -147,11 +141,11 @@ function claimAndExecute(step: JobStep, job: Job): void {
   else executor.startSubmissionPipeline(id, type, job.folder, files, job.options);
 }
 
-function pathsForAi({ id: stepId, files }: JobStep, { id, intent, folder }: Job): string[] {
+function pathsForAi({ id: stepId, files }: JobStep, { intent, folder }: Job): string[] {
   const all = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
   const paths = withoutDescribed(stepId, all);
-  if (intent !== 'tavik-submit' || !recoveredJobs.has(id)) return paths;
-  // These files were incomplete when the job began. One that is ready by now is done, and perhaps corrected by hand.
+  if (intent !== 'tavik-submit') return paths;
+  // These files were incomplete when the job began. One that is ready by now was described by other work, or by hand.
   const isReady = batchCheckMetadataStatus(paths);
   return paths.filter((path) => !isReady.get(normalizePath(path)));
 }

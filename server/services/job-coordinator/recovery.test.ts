@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { isTerminal, type StepStatus } from '../../../common/jobs/jobs';
+import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { isTerminal, type Job, type StepStatus } from '../../../common/jobs/jobs';
 import {
   addScheduleRow,
   beginProcess,
@@ -13,7 +14,7 @@ import {
   withScriptedRuns,
 } from '../../../tests/scripted-runs';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from '../library/records/rekey-file';
-import { keepAiTasks, stopKeepingAiTasks } from '../status-controller/queue/kept-ai-tasks';
+import { keepTasks, stopKeepingTasks } from '../status-controller/queue/kept-tasks';
 import {
   addTask,
   claimTask,
@@ -74,7 +75,7 @@ test('a resumed AI step leaves out the files that it had finished, also one rena
   expect(listUnfinished('described')).toEqual([]);
 });
 
-describe('AI work that a page had started', () => {
+describe('work that pages had queued', () => {
   const names = namesOf(4);
   const request = { type: 'ai', folder: '/p', batchGroup: 'bg-1', batchGroupTotal: 4 } as const;
   const options = { keywordsOverride: 'harbour' };
@@ -84,10 +85,12 @@ describe('AI work that a page had started', () => {
     addTask({ ...request, files: names.slice(2), options });
     claimTask(first.id);
     markFileCompleted('ai', '/p/0.jpg');
-    stopKeepingAiTasks();
+    stopKeepingTasks();
     // The end of the program stops its runs.
     updateTaskStatus(first.id, 'stopped');
-    keepAiTasks();
+    keepTasks();
+    // As earlier versions did, which kept AI work only.
+    getDb().exec(`UPDATE settings SET value = replace(value, '"type":"ai",', '')`);
     restart();
     updateFilePathInDb('/p/1.jpg', '/p/renamed.jpg');
   });
@@ -107,15 +110,33 @@ describe('AI work that a page had started', () => {
     ]);
     expect(getInterruptedJobs()).toEqual([]);
     // Cut off once more.
-    stopKeepingAiTasks();
+    stopKeepingTasks();
     restart();
     expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 2 }]);
+  });
+
+  test('goes on with what a submission had not sent yet', () => {
+    discardInterruptedJobs();
+    const submit = (type: TrackedAgency) =>
+      addTask({ type, folder: '/p', files: names, options: { dryRun: false } });
+    const [{ id }, next] = [submit('adobe'), submit('getty')];
+    claimTask(id);
+    for (const file of names.slice(1)) markFileCompleted('adobe', `/p/${file}`);
+    stopKeepingTasks();
+    restart();
+    expect(getInterruptedJobs()).toEqual([
+      { id, intent: 'submit-only', agency: 'adobe', folder: '/p', totalFiles: 1 },
+      { id: next.id, intent: 'submit-only', agency: 'getty', folder: '/p', totalFiles: 4 },
+    ]);
+    resumeInterruptedJobs();
+    expect(taskStates()).toEqual(['adobe queued', 'getty queued']);
+    expect(listTasks()[0]).toMatchObject({ files: [join('/p/0.jpg')], options: { dryRun: false } });
   });
 
   test('is forgotten when the user discards it, or had stopped it', () => {
     expect(discardInterruptedJobs()).toBe(1);
     updateTaskStatus(addTask({ type: 'ai', folder: '/p', files: names }).id, 'stopping');
-    stopKeepingAiTasks();
+    stopKeepingTasks();
     restart();
     expect([getInterruptedJobs(), listUnfinished('ai-task')]).toEqual([[], []]);
   });
@@ -216,6 +237,40 @@ test('a run that the shutdown stops is resumed, without the files that are ready
   expect(stepsOf(job)).toEqual(['ai done', 'adobe running', 'ai running', 'adobe pending']);
   expect(runs.active.get('ai')?.files).toEqual([join('/p/26.jpg')]);
   expect(getInterruptedJobs()).toEqual([]);
+});
+
+test.each<[string, number, (job: Job) => void]>([
+  ['at a restart', 1, restart],
+  [
+    'after its stop',
+    26,
+    ({ id }) => {
+      stopJob(id);
+      endRun('ai');
+    },
+  ],
+])('a submission whose first AI step has gone %s is sent when the rest is described', (_, count, part) => {
+  const job = createJob({ intent: 'ai-only', folder: '/p', files: namesOf(count) });
+  const readyFiles = ['ready.jpg'];
+  createJob({ intent: 'tavik-submit', agency: 'getty', folder: '/p', files: ['last.jpg'], readyFiles });
+  const waiting = tavik(['0.jpg', 'last.jpg']);
+  endRun('ai');
+  expect(stepsOf(waiting)).toEqual(['adobe pending']);
+  part(job);
+  expect(getJob(job.id)).toBeUndefined();
+  resumeInterruptedJobs();
+  endRun('ai');
+  expect(stepsOf(waiting)).toEqual(['adobe running']);
+});
+
+test('a run that somebody was stopping when the program ended is not offered again', () => {
+  const [stopped, next] = [submit('a.jpg'), submit('b.jpg')];
+  updateTaskStatus(listTasks()[0]!.id, 'stopping');
+  suspendCoordinator();
+  restart();
+  expect(getInterruptedJobs()).toMatchObject([{ id: next.id }]);
+  resumeInterruptedJobs();
+  expect([getJob(stopped.id), stepsOf(next)]).toEqual([undefined, ['adobe running']]);
 });
 
 test('discarding stops what has started meanwhile, and fails who relied on it', () => {

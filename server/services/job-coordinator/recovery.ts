@@ -1,22 +1,27 @@
-import { holdsType, type InterruptedJob, type Job } from '../../../common/jobs/jobs';
+import { holdsType, type InterruptedJob, isTerminal, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import {
-  discardAiWork,
-  getInterruptedAiWork,
-  recoverAiTasks,
-  resumeAiWork,
-} from '../status-controller/queue/interrupted-ai';
+  discardRequests,
+  getInterruptedRequests,
+  recoverTasks,
+  resumeRequests,
+} from '../status-controller/queue/interrupted-tasks';
+import { listTasks } from '../status-controller/queue/processing-queue';
 import { stopJobs } from './coordinator';
 import { forgetDescribedOfGoneSteps } from './described-files';
-import { setRecoveredJobs, tick } from './pass';
-import { wiring } from './setup';
+import { endStep } from './endings';
+import { tick } from './pass';
+import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
+import { suspend, wiring } from './setup';
 import {
   clearFinishedJobs,
   deleteJob,
   getActiveJobs,
   getHoldingSteps,
   getJob,
+  getStepHead,
   getStepHeads,
+  getStepsForJob,
   inTransaction,
   listAllJobs,
   updateStepStatus,
@@ -26,35 +31,49 @@ import {
 
 let interrupted: Job[] = [];
 
+/**
+ * The program ends, and stops its runs. That is not the user's Stop: the next start finds the jobs as they are now and
+ * offers to resume them. Only what the user was stopping is over, whatever its run would still have said.
+ */
+export function suspendCoordinator(): void {
+  suspend();
+  for (const { stepId } of listTasks(({ status }) => status === 'stopping')) {
+    const step = stepId && getStepHead(stepId);
+    if (step && !isTerminal(step.status)) endStep(step, { status: 'stopped' });
+  }
+}
+
 /** Starts nothing. That is left to the user's answer, or to the first pass for any other reason. */
 export function recoverOnStartup(): void {
   for (const { id } of getHoldingSteps()) updateStepStatus(id, 'queued');
-  interrupted = getActiveJobs();
-  setRecoveredJobs(interrupted);
+  interrupted = getActiveJobs().filter(({ id }) => getStepHeads(id).some(({ status }) => !isTerminal(status)));
   for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
   }
   clearFinishedJobs();
   forgetDescribedOfGoneSteps();
-  recoverAiTasks();
+  recoverTasks();
 }
 
-/** With the AI work that pages had started by themselves. */
+/** With the work that pages had queued by themselves. */
 export function getInterruptedJobs(): InterruptedJob[] {
-  return [...interrupted, ...getInterruptedAiWork()];
+  return [...interrupted, ...getInterruptedRequests()];
 }
 
 export function resumeInterruptedJobs(): void {
-  resumeAiWork();
+  const ids = clearInterruptedJobs();
+  // First, for what pages had queued may wait for the AI work of these jobs.
+  for (const job of ids.flatMap((id) => getJob(id) ?? [])) bridgeQueuedStepsForJob(job, getStepsForJob(job.id));
+  resumeRequests();
   // Recovery has queued their steps again, and nothing would ever start or end those.
-  stopJobs(clearInterruptedJobs().filter((id) => getJob(id)?.status === 'stopping'));
+  stopJobs(ids.filter((id) => getJob(id)?.status === 'stopping'));
   tick();
 }
 
 /** Tells how many jobs go. One that has started meanwhile is stopped, and goes when its run has ended. */
 export function discardInterruptedJobs(): number {
-  const requests = discardAiWork();
+  const requests = discardRequests();
   const ids = clearInterruptedJobs().filter((id) => getJob(id));
   for (const id of ids) writebackJobTerminal(id, 'error');
   stopJobs(ids);

@@ -68,13 +68,38 @@ export function updateJobStatus(id: string, status: JobStatus): boolean {
   return write('UPDATE jobs SET status = ?, updated_at = ? WHERE id = ?', status, Date.now(), id) > 0;
 }
 
-/** Its steps go with it. */
+/**
+ * Auto Submit was off when a run of the job began. What is left of it is only uploaded too, and its schedule rows can
+ * say so.
+ */
+export function keepToDryRun(stepId: string): void {
+  write(
+    `UPDATE jobs SET options = json_set(options, '$.dryRun', json('true'))
+     WHERE id = (SELECT job_id FROM job_steps WHERE id = ?)`,
+    stepId,
+  );
+}
+
 export function deleteJob(id: string): boolean {
-  return write('DELETE FROM jobs WHERE id = ?', id) > 0;
+  return deleteJobs('id = ?', id) > 0;
 }
 
 export function clearFinishedJobs(): number {
-  return write(`DELETE FROM jobs WHERE status IN ${TERMINAL}`);
+  return deleteJobs(`status IN ${TERMINAL}`);
+}
+
+/**
+ * Their steps go with them. A submission may name one that is done and still wait for other AI work on its files. It
+ * forgets that step, or it would wait for ever.
+ */
+function deleteJobs(which: string, ...values: unknown[]): number {
+  return inTransaction(() => {
+    write(
+      `UPDATE job_steps SET depends_on = NULL
+       WHERE status = 'pending' AND depends_on IN (SELECT id FROM job_steps WHERE status = 'done')`,
+    );
+    return write(`DELETE FROM jobs WHERE ${which}`, ...values);
+  });
 }
 
 interface NewStep extends Pick<JobStep, 'jobId' | 'type' | 'files' | 'seq'> {

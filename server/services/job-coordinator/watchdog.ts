@@ -78,6 +78,8 @@ function inspectTasks(isActive: ActiveCheck, now: number): void {
 function releaseClaim({ id, type, status }: ProcessingQueueTask): void {
   getLogger('jobs').warn(`watchdog: task ${id} (${type}) is ${status} without a run`, { op: 'watchdog' });
   updateTaskStatus(id, status === 'running' ? 'queued' : 'stopped');
+  // The steps of jobs have waited for the claim, too.
+  tick();
 }
 
 function forceStopTask({ id, type, stepId }: ProcessingQueueTask, elapsedMs: number): void {

@@ -1,5 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { access, chmod, chown, realpath, stat } from 'node:fs/promises';
+import { copyFinderMarks } from '../../lib/finder-marks';
+import { reachDisk } from '../../lib/reach-disk';
 import { renameWithRelease } from '../../lib/rename-with-release';
 
 export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
@@ -15,7 +17,10 @@ export async function realPlace(filePath: string): Promise<string> {
 /** A renaming would not ask. */
 export async function assertWritable(filePath: string, { mode }: Stats): Promise<void> {
   if ((mode & 0o222) === 0) throw new Error('The file is read-only');
-  await access(filePath, constants.W_OK);
+  await access(filePath, constants.W_OK).catch((error) => {
+    // As Finder calls it.
+    throw error.code === 'EPERM' ? new Error('The file is locked') : error;
+  });
 }
 
 /**
@@ -25,12 +30,14 @@ export async function assertWritable(filePath: string, { mode }: Stats): Promise
  */
 export async function replaceOriginalFile(draft: string, filePath: string, original: Stats): Promise<Stats> {
   const result = await copyPermissions(draft, original);
+  await reachDisk(draft);
   await takePlaceOf(filePath, draft, original);
   return result;
 }
 
-/** The last step of it. */
+/** The last step of it. Whoever has made the draft has seen to it that it is on the disk. */
 export async function takePlaceOf(filePath: string, draft: string, original: FileState): Promise<void> {
+  await copyFinderMarks(filePath, draft);
   await assertUnchanged(filePath, original);
   await renameWithRelease(draft, filePath);
 }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { debugLog } from '../../lib/logger/debug-log';
@@ -8,8 +8,9 @@ import { getDb, prepared } from '../storage/database';
 import type { VideoInfo } from './video-probe';
 
 /**
- * The stored thumbnails: a JPEG file and a row of the table `thumbnails` for each source and edge. Look-ups are
- * synchronous, so that a picture which is there never waits behind those that are being made.
+ * The stored thumbnails: a JPEG file and a row of the table `thumbnails` for each source and edge. They lie in the data
+ * folder, and looking there is synchronous, so that a picture which is there never waits behind those that are being
+ * made. The sources may lie on a drive that has just gone away, and are never asked like that.
  */
 
 /** The edge of the grid's tiles. Their entries have the bare path as key, and a video's also hold its facts. */
@@ -27,20 +28,9 @@ export function cacheKey(sourcePath: string, size: number): string {
   return size === THUMB_SIZE ? sourcePath : `${sourcePath}::${size}`;
 }
 
-/** The thumbnail of the source as it is now. Tells `onSourceStatError` when the source cannot be reached. */
-export function findCachedThumbnailSync(
-  sourcePath: string,
-  size = THUMB_SIZE,
-  onSourceStatError?: () => void,
-): string | null {
-  let mtime: number;
-  try {
-    mtime = statSync(sourcePath).mtimeMs;
-  } catch {
-    onSourceStatError?.();
-    return null;
-  }
-  return findFresh(cacheKey(sourcePath, size), mtime);
+/** The thumbnail of the source as it is now. Rejects when the source cannot be reached. */
+export async function findCachedThumbnail(sourcePath: string, size = THUMB_SIZE): Promise<string | null> {
+  return findThumbnailOf(sourcePath, (await stat(sourcePath)).mtimeMs, size);
 }
 
 /** The last known thumbnail, for a source that is away: the wanted size if possible, else the grid's. */
@@ -48,9 +38,13 @@ export function findOfflineThumbnailSync(sourcePath: string, size = THUMB_SIZE):
   return findThumb(cacheKey(sourcePath, size), () => true) ?? findThumb(sourcePath, () => true);
 }
 
-/** A source that is older than it was is another file, which has been renamed or restored to this path. */
-export function findFresh(key: string, sourceMtime: number): string | null {
-  return findThumb(key, (mtime) => mtime >= sourceMtime && mtime - sourceMtime < COPY_IS_OLDER_MS);
+/**
+ * The thumbnail of the source as it was at that time, without a look at the source. One that is older than it was is
+ * another file, which has been renamed or restored to this path.
+ */
+export function findThumbnailOf(sourcePath: string, sourceMtime: number, size = THUMB_SIZE): string | null {
+  const isOfThen = (mtime: number) => mtime >= sourceMtime && mtime - sourceMtime < COPY_IS_OLDER_MS;
+  return findThumb(cacheKey(sourcePath, size), isOfThen);
 }
 
 /** By less than that, where the thumbnail has followed its file to another drive. */

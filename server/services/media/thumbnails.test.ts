@@ -23,7 +23,7 @@ import { batchGetVideoInfo, updateVideoInfo } from './stored-video-info';
 import {
   batchGenerateThumbnails,
   clearThumbnailsForFolder,
-  findCachedThumbnailSync,
+  findCachedThumbnail,
   findOfflineThumbnailSync,
   generateThumbnail,
   generateVideoThumbnail,
@@ -109,16 +109,16 @@ describe('pictures', () => {
     const first = generateThumbnail(photo);
     expect(generateThumbnail(photo, 256)).toBe(first);
     const thumb = await first;
-    expect(findCachedThumbnailSync(photo)).toBe(thumb);
+    expect(await findCachedThumbnail(photo)).toBe(thumb);
 
     const later = new Date(Date.now() + 5000);
     utimesSync(photo, later, later);
-    expect(findCachedThumbnailSync(photo)).toBeNull();
+    expect(await findCachedThumbnail(photo)).toBeNull();
     expect(findOfflineThumbnailSync(photo, 2048)).toBe(thumb);
     await generateThumbnail(photo);
-    expect(findCachedThumbnailSync(photo)).toBe(thumb);
+    expect(await findCachedThumbnail(photo)).toBe(thumb);
     rmSync(thumb);
-    expect(findCachedThumbnailSync(photo)).toBeNull();
+    expect(await findCachedThumbnail(photo)).toBeNull();
     expect(existsSync(await generateThumbnail(photo))).toBe(true);
   });
 
@@ -130,7 +130,7 @@ describe('pictures', () => {
     expect(await sizeOf(await generateThumbnail(photo))).toEqual([128, 256]);
     // As a copy on another drive has it.
     utimesSync(photo, 1.7e9, 1.7e9 - 1 / 1024);
-    expect(findCachedThumbnailSync(photo)).not.toBeNull();
+    expect(await findCachedThumbnail(photo)).not.toBeNull();
   });
 
   it('of damaged sources are a placeholder until the source changes', async () => {
@@ -139,14 +139,12 @@ describe('pictures', () => {
     const thumb = await generateThumbnail(damaged, 2048);
     expect(await sizeOf(thumb)).toEqual([256, 256]);
     expect(await isPlaceholder(thumb)).toBe(true);
-    expect(findCachedThumbnailSync(damaged, 2048)).toBe(thumb);
+    expect(await findCachedThumbnail(damaged, 2048)).toBe(thumb);
   });
 
   it('of missing sources fail and leave no entry', async () => {
     const missing = join(folder, 'missing.jpg');
-    let asked = 0;
-    expect(findCachedThumbnailSync(missing, 256, () => asked++)).toBeNull();
-    expect(asked).toBe(1);
+    await expect(findCachedThumbnail(missing)).rejects.toMatchObject({ code: 'ENOENT' });
     await expect(generateThumbnail(missing)).rejects.toMatchObject({ code: 'ENOENT' });
     expect(keys()).toEqual([]);
   });
@@ -314,12 +312,13 @@ it('makes anew, once, the thumbnails that the first release drew wrongly', async
   const [drawing, photo] = [await drawPhoto('old.PNG'), await drawPhoto('old.jpg')];
   const asked = [[drawing], [drawing, 512], [photo]] as [string, number?][];
   const make = () => Promise.all(asked.map(([path, size]) => generateThumbnail(path, size)));
-  const areFresh = () => asked.map(([path, size]) => findCachedThumbnailSync(path, size) !== null);
+  const areFresh = () =>
+    Promise.all(asked.map(async ([path, size]) => (await findCachedThumbnail(path, size)) !== null));
   await make();
   markOutdatedThumbnails();
-  expect(areFresh()).toEqual([false, false, true]);
+  expect(await areFresh()).toEqual([false, false, true]);
   expect(findOfflineThumbnailSync(drawing)).not.toBeNull();
   await make();
   markOutdatedThumbnails();
-  expect(areFresh()).toEqual([true, true, true]);
+  expect(await areFresh()).toEqual([true, true, true]);
 });

@@ -17,8 +17,7 @@ import { loadSharp, renderPicture } from './picture';
 import {
   type CacheEntry,
   cacheKey,
-  findCachedThumbnailSync,
-  findFresh,
+  findCachedThumbnail,
   prepareThumbFile,
   saveCacheEntry,
   THUMB_SIZE,
@@ -27,8 +26,9 @@ import { readVideoInfo } from './video-probe';
 
 export {
   clearThumbnailsForFolder,
-  findCachedThumbnailSync,
+  findCachedThumbnail,
   findOfflineThumbnailSync,
+  findThumbnailOf,
   renameThumbnailSource,
   THUMB_SIZE,
 } from './thumbnail-cache';
@@ -98,7 +98,7 @@ async function generateForBatch(
   signal?: AbortSignal,
 ): Promise<keyof ThumbnailBatchResult> {
   try {
-    if (findFresh(path, (await stat(path)).mtimeMs)) return 'cached';
+    if (await findCachedThumbnail(path)) return 'cached';
     if (await isOnlyInCloud(path)) return 'failed';
     const generate = mediaType === 'video' ? generateVideoThumbnail : generateThumbnail;
     await generate(path, THUMB_SIZE, signal);
@@ -129,7 +129,7 @@ async function findOrMake(
   signal: AbortSignal | undefined,
   make: () => Promise<CacheEntry>,
 ): Promise<string> {
-  const cached = findCachedThumbnailSync(sourcePath, size);
+  const cached = await findCachedThumbnail(sourcePath, size);
   if (cached) return cached;
   throwIfAborted(signal);
   const entry = await make();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { FolderData } from '../../../common/library/records';
-import { createFolderOverrideReader, readFolderShootDataSync } from './dates/shoot-date';
+import { createFolderOverrideReader, readFolderShootData } from './dates/shoot-date';
 import {
   ALLOWED_KEYS,
   EMPTY_DATA,
@@ -103,7 +103,7 @@ describe('changing a folder', () => {
   });
 
   it('never writes over a file that cannot be read', async () => {
-    const error = /EISDIR/;
+    const error = /not a file/;
     mkdirSync(hintsFile());
     await expect(updateFolderData(folder, () => withValues({ prefix: 'p' }))).rejects.toThrow(error);
     await expect(readDataTxt(folder)).rejects.toThrow(error);
@@ -116,23 +116,26 @@ describe('changing a folder', () => {
   });
 });
 
-it('an empty shoot-date line clears the hint but not the date that files get', () => {
+it('an empty shoot-date line clears the hint but not the date that files get', async () => {
   store('Shoot-Date: 2018-09-07\nshoot-date:\nshoot-date-auto: FALSE\n');
   expect(parseDataTxt(stored())['shoot-date']).toBe('');
-  expect(readFolderShootDataSync(folder)).toEqual({ 'shoot-date': '2018-09-07', 'shoot-date-auto': 'FALSE' });
+  expect(await readFolderShootData(folder)).toEqual({
+    'shoot-date': '2018-09-07',
+    'shoot-date-auto': 'FALSE',
+  });
 });
 
 it.each(['little', 'big'])('reads what was saved as UTF-16, %s end first', async (end) => {
   const bytes = Buffer.from('\ufeffshoot-date: 2018-09-07\r\nshoot-date-auto: false\r\n', 'utf16le');
   store(end === 'big' ? bytes.swap16() : bytes);
   expect(await readDataTxt(folder)).toMatchObject({ 'shoot-date': '2018-09-07' });
-  expect(createFolderOverrideReader()(folder)).toEqual(new Date(2018, 8, 7));
+  expect(await createFolderOverrideReader()(folder)).toEqual(new Date(2018, 8, 7));
 });
 
-it('reads the typed date of each folder once a batch', () => {
+it('reads the typed date of each folder once a batch', async () => {
   const readOverride = createFolderOverrideReader();
-  expect(readOverride(folder)).toBeNull();
+  expect(await readOverride(folder)).toBeNull();
   store('shoot-date: 2018-09-07\nshoot-date-auto: false\n');
-  expect(readOverride(folder.toUpperCase())).toBeNull();
-  expect(createFolderOverrideReader()(folder)).toEqual(new Date(2018, 8, 7));
+  expect(await readOverride(folder.toUpperCase())).toBeNull();
+  expect(await createFolderOverrideReader()(folder)).toEqual(new Date(2018, 8, 7));
 });

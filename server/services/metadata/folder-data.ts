@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FolderData } from '../../../common/library/records';
 import { draftIn } from '../../lib/drafts';
 import { tellOfFiles } from '../../lib/http/file-news';
+import { reachDisk } from '../../lib/reach-disk';
 import { renameWithRelease } from '../../lib/rename-with-release';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { prepared } from '../storage/database';
@@ -158,17 +159,14 @@ interface HintsFile {
 /** Null only when there is no file: taken for an empty one, an unreadable file would be written over. */
 async function readHints(folder: string): Promise<HintsFile | null> {
   try {
+    // A named pipe would never end.
+    if (!(await stat(fileOf(folder))).isFile()) throw new Error(`${fileOf(folder)} is not a file`);
     return decode(await readFile(fileOf(folder)));
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
     if (code === 'ENOENT' || code === 'ENOTDIR') return null;
     throw error;
   }
-}
-
-/** For whoever reads the file himself. */
-export function textOfHints(bytes: Buffer): string {
-  return decode(bytes).text;
 }
 
 /** Old editors save in the character set of their system. Latin-1 is only a guess, so the bytes are kept. */
@@ -199,6 +197,7 @@ async function replaceFile(folder: string, bytes: Buffer): Promise<void> {
   const draft = draftIn(folder);
   try {
     await writeFile(draft, bytes);
+    await reachDisk(draft);
     await renameWithRelease(draft, fileOf(folder));
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
@@ -222,12 +221,15 @@ function lineOf(key: keyof FolderData, data: Readonly<FolderData>): string {
   return `${key}: ${storable(key, data)}`;
 }
 
-/** A value ends with its line, so text of several lines is joined into one, and a column of keywords into a list. */
+/**
+ * A value ends with its line, so text of several lines is joined into one, and a column of keywords into a list. Blanks
+ * are looked at from their first one only: a long run of them would take seconds.
+ */
 function storable(key: keyof FolderData, data: Readonly<FolderData>): string {
   const value = data[key].trim();
   return key === 'keywords'
-    ? value.replace(/[\s,]*[\r\n][\s,]*/g, ', ')
-    : value.replace(/\s*[\r\n]+\s*/g, ' ');
+    ? value.replace(/(?<![\s,])[\s,]*[\r\n][\s,]*/g, ', ')
+    : value.replace(/(?<!\s)\s*[\r\n]+\s*/g, ' ');
 }
 
 function isKnownKey(key: string): key is keyof FolderData {

@@ -60,6 +60,15 @@ it.each([
   expect(readFileSync(certPath, 'utf8') === pair.cert).toBe(stays);
 });
 
+it('keeps the old pair while no new one can be written', async () => {
+  const { key, cert } = await createCertificate([], new Date('2016-03-01T10:20:30Z'));
+  mkdirSync(join(folder, 'cert.pem.new', 'in-the-way'), { recursive: true });
+  writeFileSync(join(folder, 'key.pem'), key);
+  writeFileSync(join(folder, 'cert.pem'), cert);
+  const { keyPath, certPath } = await ensureCerts(folder);
+  expect([readFileSync(keyPath, 'utf8'), readFileSync(certPath, 'utf8')]).toEqual([key, cert]);
+});
+
 it('names this computer under all its addresses, for as long as Apple lets it', async () => {
   const now = new Date('2026-03-01T10:20:30Z');
   const cert = new X509Certificate((await createCertificate(['192.168.1.5', '10.0.0.7'], now)).cert);

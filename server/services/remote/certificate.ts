@@ -19,16 +19,22 @@ const OWN_NAME = 'CVO Dev';
 export async function ensureCerts(certDir: string): Promise<{ keyPath: string; certPath: string }> {
   const keyPath = join(certDir, 'key.pem');
   const certPath = join(certDir, 'cert.pem');
-  if (existsSync(keyPath) && existsSync(certPath) && !(await isWornOut(certPath)))
-    return { keyPath, certPath };
+  const isThere = () => existsSync(keyPath) && existsSync(certPath);
+  if (isThere() && !(await isWornOut(certPath))) return { keyPath, certPath };
 
   const lanAddresses = ownNetworkAddresses();
   const { key, cert } = await createCertificate(lanAddresses, new Date());
-  await mkdir(certDir, { recursive: true });
-  await writePair([
-    { path: keyPath, text: key },
-    { path: certPath, text: cert },
-  ]);
+  try {
+    await mkdir(certDir, { recursive: true });
+    await writePair([
+      { path: keyPath, text: key },
+      { path: certPath, text: cert },
+    ]);
+  } catch (error) {
+    // A worn-out pair still serves while the disk is full, say.
+    if (isThere()) return { keyPath, certPath };
+    throw error;
+  }
   getLogger('startup').info(
     `[HTTPS] Generated self-signed cert in ${certDir} (LAN IPs: ${lanAddresses.join(', ') || 'none'})`,
   );

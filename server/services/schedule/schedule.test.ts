@@ -88,6 +88,19 @@ describe('the rows', () => {
     reconcileSubmitted();
     expect(row()).toMatchObject({ status: 'done', last_error: null });
   });
+
+  it('lets go of what was done long ago, but not of what was due then', () => {
+    const filePaths = ['done', 'today', 'missed'].map((name) => `/w/${name}.jpg`);
+    createBulk({ filePaths, agency: 'adobe', scheduledAt: '2020-01-01 12:00' });
+    markDone([{ filePath: filePaths[0]!, agency: 'adobe' }]);
+    getDb().exec(`UPDATE scheduled_submissions SET updated_at = datetime('now', '-91 days')`);
+    submit('adobe', filePaths[1]!);
+    for (const _ of [1, 2]) reconcileSubmitted();
+    expect(listSchedules().map((left) => [left.file_path, left.status])).toEqual([
+      ['/w/today.jpg', 'done'],
+      ['/w/missed.jpg', 'pending'],
+    ]);
+  });
 });
 
 describe('the end of a job', () => {
@@ -215,6 +228,11 @@ describe('the history', () => {
       [ago(5)],
     ],
     ['nothing submitted since', [hit(ago(5)), { completed_at: ago(4) }], [ago(5)]],
+    [
+      'only uploaded since',
+      [hit(ago(5)), { completed_at: ago(4), submitted: 3, error: 'Uploaded but not submitted' }],
+      [ago(5)],
+    ],
     ['limited again', [hit(ago(5)), hit(ago(4), { submitted: 3, batch_type: 'ai' })], [ago(4)]],
     ['two forms of time', [hit('2026-08-15 03:30:00'), hit(ago(2))], [ago(1)]],
   ])("Adobe Stock's limit: %s", (_, records, times) => {

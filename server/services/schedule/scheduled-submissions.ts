@@ -102,8 +102,14 @@ export function deleteByKeys(keys: Keys): void {
 /**
  * Ends the rows whose files have reached the agency by whatever way. A firing row waits for its job, or it could
  * flicker to "done" and back while later chunks still run.
+ *
+ * Every open page gets the whole list once a minute, so what was done long ago leaves it. The history keeps that. A row
+ * that was missed for months and is done today stays as long as any other.
  */
 export function reconcileSubmitted(): void {
+  prepared(
+    `DELETE FROM scheduled_submissions WHERE status = 'done' AND updated_at < datetime('now', '-90 days')`,
+  ).run();
   const waiting = getDb()
     .prepare<[string], string>(
       `SELECT file_path FROM scheduled_submissions WHERE agency = ? AND status IN ('pending', 'error')`,

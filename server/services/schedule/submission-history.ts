@@ -1,5 +1,6 @@
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import type { LimitHit, SubmissionHistoryHead, SubmissionHistoryRecord } from '../../../common/jobs/history';
+import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { inTurns } from '../../lib/turns/in-turns';
 import { sqlReportMediaTypeExpr } from '../reports/report-rules';
 import { agencyDayKey, agencyMidnightUtc, isoInstant } from '../reports/shutterstock-quota';
@@ -110,7 +111,7 @@ const CLEARED_BY = {
   // A row without a duration tells what an earlier run had sent, maybe before the refusal.
   adobe: `SELECT 1 FROM submission_history AS later
     WHERE later.agency = 'adobe' AND later.submitted > 0 AND NOT IFNULL(later.limit_hit, 0)
-      AND later.duration_ms IS NOT 0
+      AND later.duration_ms IS NOT 0 AND later.error IS NOT '${NOT_SUBMITTED_MESSAGE}'
       AND datetime(later.completed_at) > datetime(hit.completed_at)`,
   // Not by the history: a run that submitted nothing writes rows as well.
   shutterstock: `SELECT 1 FROM shutter_submissions

@@ -45,3 +45,10 @@ it('keeps what a record tells of the files that no later run has taken up', () =
     failure_reasons: '{"/p/left.jpg":{"kind":"upload-failed"}}',
   });
 });
+
+it('does not turn into submitted what a record tells to be uploaded only', () => {
+  const error = 'Uploaded but not submitted';
+  const id = insert({ file_count: 3, submitted: 2, failed: 1, error, failed_files: ['/p/a.jpg'] });
+  dropTakenUpFiles([id], ['/p/a.jpg']);
+  expect(getHistoryByAgency('adobe')).toMatchObject([{ submitted: 2, failed: 0, error }]);
+});

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path';
 import { type ChunkFates, fatesOf, type SubmissionHistoryRecord } from '../../../common/jobs/history';
+import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { parseList, parseRecord } from '../../../common/json';
 import { getDb, prepared } from '../storage/database';
 import { submittedAmong } from './already-submitted';
@@ -60,7 +61,7 @@ function dropFrom(row: SubmissionHistoryRecord, isTakenUp: (file: string) => boo
     fileCount: Math.max(0, row.file_count - dropped),
     failed,
     skipped,
-    error: failed + skipped > 0 ? row.error : null,
+    error: failed + skipped > 0 || row.error === NOT_SUBMITTED_MESSAGE ? row.error : null,
     failedFiles: failing.list,
     deferredFiles: held.list,
     reasons: reasons.length > 0 ? JSON.stringify(Object.fromEntries(reasons)) : null,

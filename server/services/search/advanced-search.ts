@@ -3,6 +3,7 @@ import { isMetadataReady } from '../../../common/library/metadata-text';
 import {
   type AdvancedSearchListRequest,
   type AdvancedSearchListResponse,
+  isTooShort,
   SEARCH_FIELDS,
   type SearchEnrichResponse,
   type SearchField,
@@ -11,7 +12,7 @@ import { inTurns } from '../../lib/turns/in-turns';
 import { type OwnFlags, toOwnFlags } from '../metadata/folder-flags';
 import { type MetadataRow, parseKeywords } from '../metadata/metadata-row';
 import { resolveReadyMinKeywords } from '../metadata/readiness';
-import { isUserPath } from '../sources/scanner';
+import { isShown } from '../sources/workspaces';
 import { allOf, anyOf, type Condition } from './conditions';
 import { readSubmitEligibility } from './eligibility';
 import { batchGetFileMtimes, enrichFilePaths, type FolderFlagsMemo, isVideoName } from './enrichment';
@@ -35,15 +36,13 @@ import { buildTermClause, FIELD_COLUMNS } from './text-match';
 /** The most paths that one call of `searchEnrich` should get: a record takes about a kilobyte. */
 export const RESULT_ENRICHMENT_CAP = 50_000;
 
-const SHORTEST_QUERY = 2;
-
 /** All files that match, in no order, with the folders they lie in. */
 export async function searchList(
   request: AdvancedSearchListRequest,
   signal?: AbortSignal,
 ): Promise<AdvancedSearchListResponse> {
   const query = request.query.trim();
-  const hasQuery = query.length >= SHORTEST_QUERY;
+  const hasQuery = !isTooShort(query);
   const fields = request.searchIn.length > 0 ? request.searchIn : SEARCH_FIELDS;
   const matchesPattern = hasQuery && request.regex ? compileQuery(query, fields, request) : MATCHES_ALL;
   if ((!hasQuery && !hasFilter(request)) || request.folderPaths?.length === 0 || !matchesPattern) {
@@ -65,7 +64,7 @@ export async function searchList(
     for (const row of rows) {
       const path = row.file_path;
       if (!isInFolders(path)) continue;
-      if (!isUserPath(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
+      if (!isShown(path) || !isOfType(path, request.mediaType) || !matchesPattern(row)) continue;
       paths.push(path);
       if (request.includeSortKeys) sortKeys.push(row.file_mtime);
       if (request.includeMetadataStatus) metadataComplete.push(isReady(row, minKeywords));

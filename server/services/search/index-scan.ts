@@ -28,13 +28,10 @@ export async function* scanIndex<Row>(
   }
 
   const portion = getDb().prepare<unknown[], Row>(
-    `${select} NOT INDEXED WHERE rowid > ? AND rowid <= ? AND ${condition.sql}`,
+    `${select} NOT INDEXED WHERE rowid >= ? AND rowid <= ? AND ${condition.sql}`,
   );
-  // The numbers leap with each start of the program, so they do not tell how many rows lie between them.
-  const endOf = getDb()
-    .prepare<[number, number], number>(
-      'SELECT rowid FROM image_metadata WHERE rowid > ? ORDER BY rowid LIMIT 1 OFFSET ?',
-    )
+  const nextAfter = getDb()
+    .prepare<[number], number>('SELECT rowid FROM image_metadata WHERE rowid > ? ORDER BY rowid LIMIT 1')
     .pluck();
   // Rows that are added meanwhile come after this one.
   const last = getDb().prepare<[], number>('SELECT max(rowid) FROM image_metadata').pluck().get() ?? 0;
@@ -42,8 +39,11 @@ export async function* scanIndex<Row>(
   for (let done = 0; done < last; ) {
     if (done > 0) await nextTurn();
     const started = performance.now();
-    const end = endOf.get(done, size - 1) ?? last;
-    yield portion.all(done, end, ...condition.values);
+    const first = nextAfter.get(done) ?? last;
+    // The numbers leap with each start of the program. A portion that was quick for its few rows tells nothing then.
+    if (first > done + 1) size = FIRST_PORTION;
+    const end = Math.min(first + size - 1, last);
+    yield portion.all(first, end, ...condition.values);
     done = end;
     // What the caller did with the rows counts as well.
     const pace = TURN_MS / (performance.now() - started);

@@ -11,6 +11,9 @@ beforeAll(() => {
     INSERT INTO image_metadata (file_path, file_mtime) VALUES
       ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0),
       ('/lib/mac/Zu\u0308rich.jpg', 0), ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 0);
+    INSERT INTO image_metadata (file_path, file_mtime) VALUES
+      ('/lib/My.photoslibrary/private.jpg', 0), ('/lib/Old.aplibrary/Masters/private.jpg', 0);
+    INSERT INTO workspaces (path, name) VALUES ('/lib', ''), ('/lib/Old.aplibrary/Masters', '');
     INSERT INTO adobe_submissions (file_path, status, file_id) VALUES
       ('/lib/other/beach_1.jpg', 'submitted', '424242'), ('/lib/other/Übung.jpg', 'submitted', '7777777'),
       ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 'submitted', '5555555');
@@ -34,6 +37,10 @@ test.each([
   ['5d53', []],
   ['5555555', []],
   ['b', []],
+  // Somebody else's library is passed over, unless the user has opened a folder in it.
+  ['private', ['filename /lib/Old.aplibrary/Masters/private.jpg']],
+  // One character may be a whole word.
+  ['Ü', ['filename /lib/mac/Zu\u0308rich.jpg', 'filename /lib/other/Übung.jpg']],
 ])('%s', async (query, found) => {
   const results = await searchFiles(query);
   expect(results.map(({ matchType, filePath }) => `${matchType} ${filePath}`)).toEqual(found);

@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { QuickSearchResult } from '../../../common/library/search';
-import { isUserPath } from '../sources/scanner';
+import { isTooShort, type QuickSearchResult } from '../../../common/library/search';
+import { isShown } from '../sources/workspaces';
 import { getDb, prepared } from '../storage/database';
 import { pathContains } from './text-match';
 
@@ -12,11 +12,11 @@ const PATHS_PER_TURN = 5000;
 
 /** Finds files by the id that Adobe Stock or Shutterstock gave them, or else by a part of their name. */
 export async function searchFiles(query: string, limit = 50): Promise<QuickSearchResult[]> {
-  if (query.length < 2) return [];
+  if (isTooShort(query)) return [];
   const results = new Map<string, QuickSearchResult>();
   const add = (filePath: string, matchType: QuickSearchResult['matchType']) => {
     const key = filePath.toLowerCase();
-    if (results.size >= limit || results.has(key) || !isUserPath(filePath)) return;
+    if (results.size >= limit || results.has(key) || !isShown(filePath)) return;
     results.set(key, {
       filename: basename(filePath),
       folderPath: dirname(filePath),

@@ -41,6 +41,9 @@ it('lists media and folders by name, without side files, links and other files',
     'System Volume Information/x.jpg',
     '.Trashes/501/x.jpg',
     '.Trash-1000/x.jpg',
+    '.Spotlight-V100/x.jpg',
+    'Photos Library.photoslibrary/originals/x.jpg',
+    'Old.aplibrary/x.jpg',
   );
   symlinkSync(join(root, 'b.jpg'), join(root, 'link.jpg'));
   symlinkSync(join(root, 'zoo'), join(root, 'link'));

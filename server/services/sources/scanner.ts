@@ -30,8 +30,24 @@ interface FolderExistenceResult {
   missingFiles: string[];
 }
 
-/** What systems keep on each drive for themselves: above all, what the user has deleted. */
-const SYSTEM_FOLDER = /(^|[/\\])(\$recycle\.bin|system volume information|\.trash(es|-[^/\\]*)?)([/\\]|$)/i;
+/**
+ * What systems keep on each drive for themselves: above all, what the user has deleted. And what a Mac shows as a single
+ * file: programs, and the libraries of others, among them all private photos of a phone.
+ */
+const SYSTEM_FOLDER = new RegExp(
+  `((^|[/\\\\])(${[
+    '\\$recycle\\.bin',
+    'system volume information',
+    '\\.trash(es|-[^/\\\\]*)?',
+    '\\.(spotlight|documentrevisions)-v100',
+    '\\.fseventsd',
+    '\\.temporaryitems',
+  ].join('|')})|\\.(${[
+    ...['app', 'theater', 'fcpbundle', 'lrdata', 'cocatalog'],
+    '((migrated)?(photo|ap)|photos|photobooth|imovie|tv|lr)library',
+  ].join('|')}))([/\\\\]|$)`,
+  'i',
+);
 
 /**
  * By the name: neither a working copy of this program, nor a "._" companion that macOS leaves on foreign drives, nor a

@@ -4,6 +4,7 @@ import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
 import { isAtOrBelow } from '../../lib/path-key';
 import { getDb, prepared } from '../storage/database';
 import { invalidateDriveKinds } from './drive-kinds';
+import { isUserPath } from './scanner';
 
 /** Every path looks for its workspace, so the list is read from the table at most this often. */
 const ROOTS_TTL_MS = 2000;
@@ -93,6 +94,11 @@ export function listSourceRoots(): string[] {
 /** The most specific workspace that holds the path, as it is stored. */
 export function findSourceRoot(path: string, roots?: readonly string[]): string | undefined {
   return (roots ? rootFinder(roots) : currentRoots().find)(path);
+}
+
+/** Whether a workspace shows what is stored under the path. It may itself lie in a folder that others pass over. */
+export function isShown(path: string): boolean {
+  return isUserPath(path) || isUserPath(path.slice(findSourceRoot(path)?.length ?? 0));
 }
 
 /** The workspace of each path; paths outside every workspace are left out. */

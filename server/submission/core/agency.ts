@@ -28,8 +28,8 @@ export interface Agency {
 }
 
 /**
- * Takes files to the agency, with `runSubmitFlow` as its outermost layer. It returns early when the signal fires,
- * and fails only for what ends the whole run.
+ * Takes files to the agency, whose browser is its own meanwhile. It returns early when the signal fires, and fails
+ * only for what ends the whole run.
  */
 export type TrackedRun = (options: PipelineOptions, emit: Emit, signal: AbortSignal) => Promise<void>;
 

@@ -1,5 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureKind, FailureReason } from '../../../common/jobs/failure-reasons';
+import { ABORTED_ERROR } from '../../../common/jobs/history';
+import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { insertSubmissionHistory, type NewHistoryRecord } from '../../services/schedule/submission-history';
@@ -43,6 +45,12 @@ export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission
   } catch (error) {
     debugError(LOG_TAGS[agency], `Failed to record ${what}: ${errorText(error)}`);
   }
+}
+
+/** With Auto Submit off, what a row counts as submitted only waits at the agency for its user. */
+export function dryRunError(submitted: number, error?: string): string | undefined {
+  const isExplained = error !== undefined && error !== ABORTED_ERROR;
+  return submitted > 0 && !isExplained ? NOT_SUBMITTED_MESSAGE : error;
 }
 
 /** The row of files that were refused before the upload, each for its own reason. */

@@ -6,15 +6,16 @@ import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
-import { onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
+import { keepToDryRun, onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves } from '../../services/storage/moved-files';
-import { isAgencyEnabled } from '../../services/storage/settings';
-import { FLOW_IN_FLIGHT_ERROR } from '../browser/profile-lock';
+import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
+import { FLOW_IN_FLIGHT_ERROR, isProfileLockHeld } from '../browser/profile-lock';
+import { PROFILE_DIRS } from '../browser/profiles';
 import type { Agency } from './agency';
 import { createRunLog, LOG_TAGS, logEvent } from './run-log';
-import { type Emit, emitNews } from './run-voice';
-import { isSubmitFlowInflight } from './submit-flow';
+import { type Emit, emitNews, emitStage } from './run-voice';
+import { isSubmitFlowInflight, runSubmitFlow } from './submit-flow';
 
 /**
  * One submit slot for each tracked agency. A run is started for a step of a job or by the page; either way its end
@@ -67,7 +68,7 @@ export function startPipelineDirect(
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
   const run = slots.take(agency);
   if (!run) throw new Error(alreadyRunning(agency));
-  followingMoves(agency, () => carryOut(agency, request, run)).then((failure) =>
+  followingMoves(agency, () => carryOut(agency, request, run, stepId)).then((failure) =>
     finish(agency, run, failure, stepId),
   );
 }
@@ -105,11 +106,16 @@ function alreadyRunning(agency: TrackedAgency): string {
   return `Pipeline already running for ${agency}`;
 }
 
+function waitsForBrowser(agency: TrackedAgency): string {
+  return `Waiting until ${AGENCIES[agency].name}'s browser window is closed or its other task has ended…`;
+}
+
 /** Answers the text of the run's failure, if it failed. */
 async function carryOut(
   agency: TrackedAgency,
   request: PipelineRequest,
   run: Run,
+  stepId?: string,
 ): Promise<string | undefined> {
   const runLog = createRunLog();
   const emit: Emit = (event) => {
@@ -118,21 +124,22 @@ async function carryOut(
     logEvent(agency, event);
   };
   try {
-    const record = await loadAgency(agency);
-    if (!record.run) throw new Error(`This version cannot submit to ${AGENCIES[agency].name}.`);
+    const { run: submit } = await loadAgency(agency);
+    if (!submit) throw new Error(`This version cannot submit to ${AGENCIES[agency].name}.`);
     // Stopped while the agency was being loaded. Released as well, it could meet its successor in the submit flow.
     if (run.signal.aborted) return undefined;
-    const options = {
-      ...request,
-      // Nothing is submitted unless somebody said so.
-      dryRun: request.dryRun !== false,
-      headless: request.headless === true,
-      force: request.force === true,
-      runLog,
-      runId: randomUUID(),
-    };
-    setRunId(agency, options.runId);
-    await record.run(options, emit, run.signal);
+    const runId = randomUUID();
+    setRunId(agency, runId);
+    if (isProfileLockHeld(PROFILE_DIRS[agency])) emitStage(emit, 'scanning', waitsForBrowser(agency));
+    await runSubmitFlow(agency, async () => {
+      // Nothing is submitted unless somebody said so, and still wants it when the run's turn has come.
+      const isRevoked = request.dryRun === false && getSetting('submission_dryrun') === '1';
+      if (isRevoked && stepId) keepToDryRun(stepId);
+      const dryRun = request.dryRun !== false || isRevoked;
+      const headless = request.headless === true;
+      const force = request.force === true;
+      await submit({ ...request, dryRun, headless, force, runLog, runId }, emit, run.signal);
+    });
     if (run.signal.aborted) emitNews(emit, { type: 'pipeline:stopped' });
     return undefined;
   } catch (error) {

@@ -30,7 +30,7 @@ export function emitFile(
   emit: Emit,
   fileName: string,
   status: FileProgressStatus,
-  details?: { error?: string; attempt?: number },
+  details?: { error?: string; attempt?: number; sentBefore?: boolean },
 ): void {
   emitNews(emit, { type: 'pipeline:file-progress', fileName, status, ...details });
 }

@@ -3,7 +3,7 @@ import { exclusiveFlow, flowKey, isInflight, withProfileLock } from '../browser/
 import { PROFILE_DIRS } from '../browser/profiles';
 
 /**
- * The outermost layer of a tracked run: it waits for whoever else uses the agency's browser, and fails at once
+ * Goes around each tracked run: it waits for whoever else uses the agency's browser, and fails at once
  * while an earlier run is still inside. Key and lock are free again before its promise settles.
  */
 export function runSubmitFlow<Result>(agency: TrackedAgency, body: () => Promise<Result>): Promise<Result> {

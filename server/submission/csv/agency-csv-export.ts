@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
@@ -103,6 +103,8 @@ export async function writeAgencyCsvsToFolder(
       const body = built.bodies.get(suffix);
       if (body === undefined) continue;
       const path = resolve(folder, `${base}_${suffix}.csv`);
+      // It may be a link to any other file, in a folder that came from somebody else.
+      await rm(path, { force: true });
       await writeFile(path, BOM_AGENCIES.has(agency) ? BYTE_ORDER_MARK + body : body);
       written.push(path);
     }

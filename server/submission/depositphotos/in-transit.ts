@@ -12,7 +12,7 @@ export const DEPOSITPHOTOS_FALLBACK_SETTLE_MS = SETTLE_MINUTES * 60_000;
 
 const AGENCY = 'depositphotos';
 
-/** Before its first byte, since the program may end right after the last, and again when it is through. */
+/** Before its first byte, since the program may end right after the last, and again when it is through or broke off. */
 export function noteLeaving(folder: string, name: string, isThrough = false): void {
   const now = Date.now();
   const dueAt = now + DEPOSITPHOTOS_ARRIVAL_TIMEOUT_MS;

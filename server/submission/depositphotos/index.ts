@@ -4,7 +4,7 @@ import {
 } from '../../../common/agencies/deliveries/depositphotos';
 import { getSetting } from '../../services/storage/settings';
 import type { Agency } from '../core/agency';
-import { withEachOnce } from '../core/files/each-once';
+import { takeFiles } from '../core/files/each-once';
 import type { Answer, Start } from '../core/untracked/delivery';
 import { parseRunBody, strictMode } from '../core/untracked/run-request';
 import { ftpMessage } from '../transfer/transfer-error-kinds';
@@ -44,7 +44,7 @@ function start(body: Record<string, unknown>): Start | Answer {
   if (missing) return { status: 400, body: missing };
   return {
     logLine: `${options.mode} START — method=${uploadMethod} folder=${options.folder} files=${options.files.length}`,
-    run: async (emit, signal) => runDepositphotosPipeline(await withEachOnce(options), emit, signal),
+    run: async (emit, signal) => runDepositphotosPipeline(await takeFiles(options), emit, signal),
   };
 }
 

@@ -44,7 +44,8 @@ export async function isCopyOfNamesake(folder: string, name: string, size: numbe
   const isCopyOf = async (other: SentFile) => {
     const source = await checkSourceFor(other.path, { emptyIsAway: true });
     const sizeNow = source && source.state !== 'ok' ? undefined : await sizeOf(other.path);
-    if ((other.size ?? sizeNow ?? size) !== size) return false;
+    // Another program may have sent it anew, with other texts.
+    if (![other.size ?? sizeNow ?? size, sizeNow].includes(size)) return false;
     // It was deleted, or its drive is away, and nobody can tell.
     return sizeNow === undefined ? !hasOwnSize : !(await endAlike(path, other.path));
   };

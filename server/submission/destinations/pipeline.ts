@@ -1,5 +1,6 @@
 import { extname, join } from 'node:path';
 import type {
+  DestinationCsvOutcome,
   DestinationFailure,
   DestinationFileOutcome,
   DestinationRunResult,
@@ -14,6 +15,13 @@ import { failedFile, runDestinationTransfer } from './transfer-step';
 
 const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
 const BACKSLASH_TEXT = 'its name has a backslash, which a server may take for a folder — rename it';
+
+/** The CSV of the next run lists only what that run sends. */
+const NO_CSV_AFTER_STOP: DestinationCsvOutcome = {
+  ...NO_CSV,
+  state: 'failed',
+  reason: 'Export CSV makes one for what has arrived',
+};
 
 /** An error means that no connection opened at all. */
 type DestinationRunOutcome =
@@ -65,10 +73,13 @@ export async function runFtpDestinationPipeline(run: RunContext): Promise<Destin
     return transfer;
   }
   const files = [...keptBack, ...transfer.files];
-  if (signal.aborted) return finish({ files, cut: transfer.cut, stopped: 'transfer' });
-
   const sent = files.filter(({ ok }) => ok).map(({ name }) => name);
-  if (!csv || sent.length === 0) return finish({ files });
+  const wantsCsv = csv && sent.length > 0;
+  if (signal.aborted) {
+    const outcome = wantsCsv ? NO_CSV_AFTER_STOP : NO_CSV;
+    return finish({ files, cut: transfer.cut, stopped: 'transfer', csv: outcome });
+  }
+  if (!wantsCsv) return finish({ files });
   return finish({ files, ...(await runCsvStep(run, csv.format, sent)) });
 }
 

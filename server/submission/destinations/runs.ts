@@ -5,7 +5,7 @@ import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { destinationRecordKey } from '../../services/status-controller/upload-records';
 import { followingMoves } from '../../services/storage/moved-files';
-import { withEachOnce } from '../core/files/each-once';
+import { takeFiles } from '../core/files/each-once';
 import { destinationLog } from './log';
 import type { DestinationRunOptions } from './run-context';
 
@@ -69,7 +69,7 @@ async function carryOut(
   try {
     const { runFtpDestinationPipeline } = await import('./pipeline');
     const outcome = await runFtpDestinationPipeline({
-      ...(await withEachOnce(options)),
+      ...(await takeFiles(options)),
       signal,
       onProgress,
       log,

@@ -1,6 +1,6 @@
 import type { ConnectionTestAnswer } from '../../../common/agencies/deliveries/untracked';
 import type { Agency } from '../core/agency';
-import { withEachOnce } from '../core/files/each-once';
+import { takeFiles } from '../core/files/each-once';
 import type { Answer, Start } from '../core/untracked/delivery';
 import { parseRunBody, strictMode } from '../core/untracked/run-request';
 import { closeQuietly, type FtpClientLike } from '../transfer/ftp/ftp-session';
@@ -28,7 +28,7 @@ function start(body: Record<string, unknown>): Start | Answer {
   const { mode, folder, files } = parsed.options;
   return {
     logLine: `${mode} START — folder=${folder} files=${files.length}`,
-    run: async (emit, signal) => runDreamstimePipeline(await withEachOnce(parsed.options), emit, signal),
+    run: async (emit, signal) => runDreamstimePipeline(await takeFiles(parsed.options), emit, signal),
   };
 }
 

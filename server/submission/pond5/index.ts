@@ -1,6 +1,6 @@
 import { errorText } from '../../lib/error-text';
 import type { Agency } from '../core/agency';
-import { withEachOnce } from '../core/files/each-once';
+import { takeFiles } from '../core/files/each-once';
 import { emitBrowser } from '../core/run-voice';
 import type { Answer, RunChannel, Start } from '../core/untracked/delivery';
 import { parseRunBody } from '../core/untracked/run-request';
@@ -33,7 +33,7 @@ function startRun(body: Record<string, unknown>): Start | Answer {
   const options = { ...parsed.options, headless: body.headless !== false };
   return {
     logLine: `upload-apply START — folder=${options.folder} files=${options.files.length} mode=${options.mode}`,
-    run: async (emit, signal) => runPond5Pipeline(await withEachOnce(options), emit, signal),
+    run: async (emit, signal) => runPond5Pipeline(await takeFiles(options), emit, signal),
   };
 }
 

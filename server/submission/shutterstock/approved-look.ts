@@ -61,13 +61,17 @@ async function readCatalog(page: Page, question: Question): Promise<OutcomeRecor
   const { mediaType, names, since } = question;
   const statusesOf = async (files: readonly { id: string }[]) => {
     const items = files.map(({ id }) => ({ id, mediaType }));
-    return (await fetchShutterstockMediaStatuses(page, items)).map(classifyShutterstockMediaStatus);
+    const answers = await fetchShutterstockMediaStatuses(page, items);
+    return answers.map((answer) => ({
+      ...classifyShutterstockMediaStatus(answer),
+      hasFailed: isServerError(answer),
+    }));
   };
 
   const urlOf = (number: number) => buildDataCatalogUrl(mediaType, number);
   const rows = await readAll(page, question, urlOf, async (answer, number) => {
     const outcome = classifyDataCatalogResponse(answer, mediaType, number, number > 1);
-    if (outcome.kind === 'login' || outcome.kind === 'error')
+    if (outcome.kind === 'login' || outcome.kind === 'error' || isServerError(answer))
       throw new Error(`data catalog: ${outcome.kind}`);
     // An account without data licensing has none.
     const items = outcome.kind === 'ok' ? namesInDataCatalog(outcome.json) : [];
@@ -79,11 +83,16 @@ async function readCatalog(page: Page, question: Question): Promise<OutcomeRecor
   const keys = names.map(sameNameKey);
   const namesakes = rows.filter(({ name }) => keys.includes(sameNameKey(name)));
   const statuses = await statusesOf(namesakes);
-  if (statuses.some(({ kind }) => kind === 'throttled' || kind === 'login'))
+  if (statuses.some(({ kind, hasFailed }) => hasFailed || kind === 'throttled' || kind === 'login'))
     throw new Error('data catalog: no answer about its files');
   return namesakes.map(({ id, name }, index) =>
     approvedRecord(id, name, statuses[index]?.reviewDatetime ?? ''),
   );
+}
+
+/** No answer, or a file that was taken would go again. */
+function isServerError({ status }: Pick<RawPageResponse, 'status'>): boolean {
+  return status >= 500;
 }
 
 function approvedRecord(mediaId: string, filename: string, reviewDate: string): OutcomeRecord {

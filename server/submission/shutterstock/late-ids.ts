@@ -6,7 +6,7 @@ import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { log } from './portal/log';
 import type { MediaType } from './portal/media';
 import type { ReviewLook } from './review-look';
-import { forgetSent, ID_AWAITED_MS, isLeftToUser, type ListedNote, listSent } from './sent-notes';
+import { forgetSent, ID_AWAITED_MS, type ListedNote, listSent } from './sent-notes';
 
 /** Adds the ids and nothing else: the files are stored and counted already. */
 export function addLateIds(
@@ -42,7 +42,7 @@ export function addLateIds(
 /** Also of files that the user has submitted by hand, and marked as submitted. */
 function listWithoutId(mediaType: MediaType): ListedNote[] {
   const notes = listSent(mediaType).filter(({ since }) => Date.now() - Date.parse(since) < ID_AWAITED_MS);
-  const byHand = notes.filter(isLeftToUser).map(({ absPath }) => absPath);
-  const marked = new Set(submittedAmong('shutterstock', byHand));
+  const paths = notes.map(({ absPath }) => absPath);
+  const marked = new Set(submittedAmong('shutterstock', paths));
   return notes.filter(({ isStored, absPath }) => isStored || marked.has(absPath));
 }

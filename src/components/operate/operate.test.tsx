@@ -91,14 +91,14 @@ it('asks before closing over uploads that are no tasks, and waits for them', asy
   await waitFor(() => expect(decisions().at(-1)).toBe('quit'));
 });
 
-it('stops the work before it closes at once', async () => {
+it('closes at once without dropping any work', async () => {
   await act(async () => {
     addTask('getty', '/q');
     askIfBusy();
   });
   press('Close Now');
   await waitFor(() => expect(decisions()).toEqual(['defer', 'quit']));
-  expect([allTasks(), asked]).toEqual([[], expect.arrayContaining(['POST /api/jobs/stop-agency/getty'])]);
+  expect([allTasks().length, asked.filter((name) => name.includes('stop'))]).toEqual([1, []]);
 });
 
 const unsent = (failed: string[], deferred: string[] = []) => [

@@ -4,6 +4,7 @@ import type { GenerationRequest } from '../../../common/releases/generation';
 import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
+import { GenerateReleaseDialog } from './dialogs/GenerateReleaseDialog';
 import { ReleaseManagerDetail } from './ReleaseManagerDetail';
 import { useReleaseManager } from './state/manager';
 
@@ -30,7 +31,7 @@ async function openTab(routes: Record<string, Route> = {}) {
   const { unmount } = render(<ReleaseManagerDetail />, { wrapper: page.wrapper });
   act(() => manager.setSelectedId(1));
   await screen.findByDisplayValue('Model 1');
-  return { manager, saves, server, asked, unmount };
+  return { manager, saves, server, asked, unmount, wrapper: page.wrapper };
 }
 
 const type = (label: string, value: string) =>
@@ -85,6 +86,19 @@ describe('editing a model', () => {
 });
 
 describe('generating', () => {
+  it('shows the signature that the document would carry', async () => {
+    const signed = { ...model(1), signaturePath: 'M1.0 1.0L9.0 9.0' };
+    const { manager, wrapper } = await openTab({
+      [`GET ${API}/models`]: () => ({ models: [{ ...signed, hasSignature: true }], releaseTotal: 0 }),
+      [`GET ${API}/models/1`]: () => ({ model: signed, releases: [], folder: '/r' }),
+    });
+    await act(manager.load);
+    manager.store.set({ generateOpen: true });
+    render(<GenerateReleaseDialog />, { wrapper });
+    expect(document.querySelector(`path[d="${signed.signaturePath}"]`)).not.toBeNull();
+    expect(screen.queryByText(/would show a blank signature line/)).toBeNull();
+  });
+
   const request: GenerationRequest = {
     modelIds: [1],
     purpose: 'P',

@@ -7,5 +7,5 @@ import { sortByProcess } from '../workspace/state/work';
 export const SCHEDULE_RUNNER_ENV: ScheduleRunnerEnv = {
   fetchListing: async (folder, staleTime) =>
     pageQueryClient()?.fetchQuery({ ...folderContentsQuery(folder), staleTime, retry: false }),
-  dispatchAi: (files) => enqueueByFolder(files, { onBeforeEnqueue: sortByProcess }),
+  dispatchAi: (files) => enqueueByFolder(files, { onBeforeEnqueue: sortByProcess, onlyMissing: true }),
 };

@@ -29,7 +29,7 @@ function answer(body: Record<string, unknown>, { pathname: path }: URL, { method
 
 beforeEach(() => {
   stored = {
-    remotePort: '6000',
+    remotePort: '5123',
     httpsEnabled: '1',
     remoteAccess: '0',
     remotePassword: '',
@@ -74,9 +74,11 @@ it('asks for a restart when the server runs on other values than the stored ones
   await reopen();
   const port = () => screen.getByRole('textbox', { name: 'Port' });
   await user.clear(port());
-  await user.type(port(), '70000');
-  screen.getByText('A whole number from 1 to 65535');
-  await user.clear(port());
+  for (const text of ['70000', '6000']) {
+    await user.type(port(), text);
+    screen.getByText(/^A whole number from 1 to 65535/);
+    await user.clear(port());
+  }
   // The dialog closes in the middle of the typing.
   await user.type(port(), '6001{Escape}');
   await waitFor(() => expect(restartQuestion()).not.toBeNull());
@@ -86,8 +88,8 @@ it('asks for a restart when the server runs on other values than the stored ones
 
   await reopen();
   await user.clear(port());
-  await user.type(port(), '6000{Escape}');
-  await waitFor(() => expect(stored.remotePort).toBe('6000'));
+  await user.type(port(), '5123{Escape}');
+  await waitFor(() => expect(stored.remotePort).toBe('5123'));
   expect(restartQuestion()).toBeNull();
 });
 

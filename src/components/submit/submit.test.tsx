@@ -125,7 +125,7 @@ it.each([
 it('tells that nobody could check the clips for sound, and sends them', async () => {
   routes['POST /api/submission/audio-preflight'] = () => ({ noisy: [], unchecked: true });
   expect(await submit('adobe', ready('a.mp4'))).toBe(true);
-  expect([jobs.length, told]).toEqual([1, [expect.stringMatching(/not checked for sound/)]]);
+  expect([jobs.length, told]).toEqual([1, [expect.stringMatching(/could not be checked for sound/)]]);
 });
 
 it('asks the questions of two submissions in turn, and loses neither', async () => {
@@ -201,20 +201,30 @@ it('shows a refusal although a newer submission has begun, and tells what was un
   ]);
 });
 
-it('submits marked folders that were never opened, but only ready files, no AI folder to Getty and none outside the library', async () => {
+/** Starts Auto Submit Watch, with `folders` marked for agencies. */
+async function watchFolders(folders: Record<string, TrackedAgency[]>): Promise<void> {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   const entry = { enabled: true, intervalMin: 30 };
-  settings.autoSubmitConfig = JSON.stringify({
-    '/removed': { adobe: entry },
-    '/p': { adobe: entry, getty: entry },
-  });
+  const marks = Object.entries(folders).map(([folder, agencies]) => [
+    folder,
+    Object.fromEntries(agencies.map((agency) => [agency, entry])),
+  ]);
+  settings.autoSubmitConfig = JSON.stringify(Object.fromEntries(marks));
+  await showHost();
+  await waitFor(() =>
+    expect(localStorage.getItem('microstock:settings-cache')).toContain(
+      JSON.stringify(settings.autoSubmitConfig),
+    ),
+  );
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  act(toggleAutoSubmit);
+}
+
+it('submits marked folders that were never opened, but only ready files, no AI folder to Getty and none outside the library', async () => {
   routes['POST /api/folder-flags/batch'] = () => ({ '/p': { aiGenerated: true } });
   routes['GET /api/folders'] = () =>
     listingOf(ready('a.jpg'), fileAt('/p/unread.jpg'), ready('b.jpg', { adobeStatus: 3 }));
-  await showHost();
-  await waitFor(() => expect(localStorage.getItem('microstock:settings-cache')).toContain('intervalMin'));
-  await act(() => new Promise((resolve) => setTimeout(resolve)));
-  act(toggleAutoSubmit);
+  await watchFolders({ '/removed': ['adobe'], '/p': ['adobe', 'getty'] });
   settings.submission_dryrun = '1';
   await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
   await vi.waitFor(
@@ -224,5 +234,18 @@ it('submits marked folders that were never opened, but only ready files, no AI f
       ]),
     20_000,
   );
+  act(toggleAutoSubmit);
+});
+
+it.each([
+  [1, ['clip.mp4']],
+  [25, ['a.jpg', 'clip.mp4']],
+])('a watched folder keeps back what met a limit %i hours ago, and nothing else', async (hours, files) => {
+  const at = new Date(Date.now() - hours * 3_600_000).toJSON();
+  routes['GET /api/microstock/limit-status'] = () => ({ limits: [{ mediaType: 'photo', at }] });
+  routes['GET /api/folders'] = () => listingOf(ready('a.jpg'), ready('clip.mp4'));
+  await watchFolders({ '/p': ['shutterstock'] });
+  await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
+  await vi.waitFor(() => expect(allTasks()).toMatchObject([{ type: 'shutterstock', files }]), 20_000);
   act(toggleAutoSubmit);
 });

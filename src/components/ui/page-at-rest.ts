@@ -1,6 +1,11 @@
 import { useLayoutEffect } from 'react';
+import { createStore, useField } from '../../lib/view/store';
 
+const rest = createStore({ isAtRest: false });
 let focusedBefore: Element | null = null;
+
+/** Whether a menu or list is open. A dialog that comes by itself would take the click that was meant for it. */
+export const usePageAtRest = () => useField(rest, 'isAtRest');
 
 /** What had the focus when the open menu came up. */
 export const focusedBeforeMenu = () => focusedBefore;
@@ -14,9 +19,12 @@ export function PageAtRest(): null {
     const page = document.getElementById('root');
     focusedBefore = document.activeElement;
     page?.toggleAttribute('inert', true);
+    rest.set({ isAtRest: true });
     return () => {
       focusedBefore = null;
       page?.removeAttribute('inert');
+      // What was chosen is known everywhere only after this turn.
+      setTimeout(() => rest.set({ isAtRest: page?.hasAttribute('inert') ?? false }));
     };
   }, []);
   return null;

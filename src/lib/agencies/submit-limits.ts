@@ -15,6 +15,8 @@ export interface QuotaLine {
 
 export type SubmitNoticeLine = LimitHit | QuotaLine;
 
+const DAY_MS = 86_400_000;
+
 const EMPTY_LIMIT_STATUS: SubmitLimitStatus = { limits: [] };
 
 const hasLimitStatus = (agency: TrackedAgency) => agency !== 'getty';
@@ -30,6 +32,16 @@ export function useSubmitLimitStatus(agency: TrackedAgency): SubmitLimitStatus {
     retry: false,
   });
   return (isFetchedAfterMount && data) || EMPTY_LIMIT_STATUS;
+}
+
+/** For uploads that nobody watches: after a day it is worth another try. */
+export async function leaveOutLimited<File extends { name: string }>(
+  agency: TrackedAgency,
+  files: readonly File[],
+): Promise<File[]> {
+  const { limits } = hasLimitStatus(agency) ? await fetchSubmitLimitStatus(agency) : EMPTY_LIMIT_STATUS;
+  const recent = limits.filter(({ at }) => Date.now() - Date.parse(at) < DAY_MS);
+  return files.filter((file) => submitLimitLines(agency, { limits: recent }, [file]).length === 0);
 }
 
 /** Never fails: the notice is only advice. */

@@ -1,6 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryHead } from '../../../common/jobs/history';
+import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { isRecord } from '../../../common/json';
 import { normalizePath, pathBeforeDeletion } from '../../../common/paths';
 import { fetchJson, sendRequest } from '../client/api';
@@ -22,6 +23,8 @@ export interface HistoryRun {
   batchCount: number;
   folderPath: string;
   submitted: number;
+  /** Those of the submitted that were only uploaded, for Auto Submit was off. */
+  onlyUploaded: number;
   failed: number;
   skipped: number;
   limitHit: boolean;
@@ -76,6 +79,7 @@ export async function clearAgencyHistory(agency: TrackedAgency): Promise<void> {
 
 export function toHistoryRun(row: SubmissionHistoryHead): HistoryRun {
   const reasons = parsed(row.failure_reasons);
+  const wasDryRun = row.error === NOT_SUBMITTED_MESSAGE;
   return {
     id: String(row.id),
     memberIds: [String(row.id)],
@@ -86,11 +90,12 @@ export function toHistoryRun(row: SubmissionHistoryHead): HistoryRun {
     batchCount: row.file_count,
     folderPath: row.folder,
     submitted: row.submitted,
+    onlyUploaded: wasDryRun ? row.submitted : 0,
     failed: row.failed,
     skipped: row.skipped ?? 0,
     limitHit: row.limit_hit === 1,
     durationSec: Math.round((row.duration_ms ?? 0) / 1000),
-    error: row.error ?? undefined,
+    error: wasDryRun ? undefined : (row.error ?? undefined),
     failedFiles: listIn(row.failed_files),
     deferredFiles: listIn(row.deferred_files),
     failureReasons: isRecord(reasons) ? (reasons as Record<string, FailureReason>) : undefined,
@@ -113,7 +118,7 @@ export function mergeHistoryByRun(entries: readonly HistoryRun[]): HistoryRun[] 
 function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryRun {
   const rows = unordered.toSorted((a, b) => timeOf(a.datetime) - timeOf(b.datetime) || byId(a.id, b.id));
   const [first, last] = [rows[0]!, rows.at(-1)!];
-  const sum = (field: 'batchCount' | 'submitted' | 'failed' | 'skipped') =>
+  const sum = (field: 'batchCount' | 'submitted' | 'onlyUploaded' | 'failed' | 'skipped') =>
     rows.reduce((total, row) => total + row[field], 0);
   const startedAt = rows.map((row) => row.startedAt).reduce((a, b) => (timeOf(b) < timeOf(a) ? b : a));
   const failed = new Set(rows.flatMap((row) => row.failedFiles ?? []));
@@ -134,6 +139,7 @@ function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryR
     batchCount: sum('batchCount'),
     folderPath: first.folderPath,
     submitted: sum('submitted'),
+    onlyUploaded: sum('onlyUploaded'),
     failed: sum('failed'),
     skipped: sum('skipped'),
     limitHit: rows.some((row) => row.limitHit),

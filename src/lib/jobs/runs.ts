@@ -38,7 +38,10 @@ export async function sendCaptchaSolution(body: CaptchaSolution): Promise<'sent'
   return answer?.status === 404 ? 'not-asked' : 'failed';
 }
 
-export function openAiBatch(body: { paths: string[]; keywordsOverride?: string }, signal: AbortSignal) {
+export function openAiBatch(
+  body: { paths: string[]; keywordsOverride?: string; onlyMissing?: boolean },
+  signal: AbortSignal,
+) {
   return sendRequest('/api/ai/batch', { method: 'POST', body, signal });
 }
 

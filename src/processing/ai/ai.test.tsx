@@ -43,7 +43,8 @@ describe('Auto', () => {
     serve({ 'POST /api/ai/watch/start-multi': () => refuse(503, away) });
     await startWatch(['/Lib']);
     expect(watchStore.get().isWatching).toBe(false);
-    expect(said).toHaveBeenCalledOnce();
+    // Nobody may be there to read it.
+    expect(said.mock.calls).toMatchObject([[expect.any(String), { duration: Number.POSITIVE_INFINITY }]]);
   });
 
   it('keeps the newest events of the newest stream, whose state the one before leaves alone', async () => {

@@ -13,6 +13,8 @@ import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
 export interface EnqueueOptions {
   /** Called once the AI is known to be ready, before the first task is added. */
   onBeforeEnqueue?: (paths: string[]) => void;
+  /** Leaves what somebody has written. */
+  onlyMissing?: boolean;
   /** Tells once everything typed is stored which of the files are still meant. */
   stillMeant?: () => Promise<readonly ChosenFile[]>;
 }
@@ -34,7 +36,7 @@ export async function prepareAiRun(): Promise<boolean> {
 export async function enqueueAi(
   files: readonly ChosenFile[],
   scope: FolderGrouping,
-  { onBeforeEnqueue, stillMeant }: EnqueueOptions = {},
+  { onBeforeEnqueue, onlyMissing, stillMeant }: EnqueueOptions = {},
 ): Promise<string[]> {
   const groupsOf = (meant: typeof files) =>
     groupPathsByFolder(
@@ -48,7 +50,7 @@ export async function enqueueAi(
   if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
   const numbers = numbersOf(meant);
-  for (const group of groups) addTask('ai', group.folder, { files: group.files, numbers });
+  for (const group of groups) addTask('ai', group.folder, { files: group.files, numbers, onlyMissing });
   return paths;
 }
 

@@ -12,6 +12,7 @@ import { createStore, useField } from '../../lib/view/store';
 /** "Auto": while the page holds the stream open, the server describes every new file of the marked folders. */
 
 const KEPT_EVENTS = 500;
+const STOPPED_NOTICE = 'watch-stopped';
 
 interface WatchEntry {
   id: string;
@@ -62,6 +63,7 @@ export async function startWatch(
 ): Promise<void> {
   stopWatch();
   if (folders.length === 0) return;
+  notify.dismiss(STOPPED_NOTICE);
   const own = new AbortController();
   stream = own;
   watchStore.set({ isWatching: true, session, folders, watchEvents: [] });
@@ -103,7 +105,12 @@ function report(error: unknown): void {
   if (error instanceof SourceUnavailableError) {
     log.warn('watch source unavailable', { op: 'start-multi', root: error.root, state: error.state });
   } else log.error('SSE error', { op: 'sse', error: String(error) });
-  notify.error(t('ai:log.watchStopped'), { description: describeServerError(error, t) });
+  // As a rule the computer has slept, and nobody was there to read it.
+  notify.error(t('ai:log.watchStopped'), {
+    id: STOPPED_NOTICE,
+    description: describeServerError(error, t),
+    duration: Number.POSITIVE_INFINITY,
+  });
 }
 
 /** The events as lines of a log. */

@@ -10,6 +10,7 @@ import {
   type WatchedRoot,
 } from '../../lib/agencies/auto-submit-config';
 import { refusesAiWork } from '../../lib/agencies/schedule-rules';
+import { leaveOutLimited } from '../../lib/agencies/submit-limits';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import { readSettingsAfresh } from '../../lib/settings/settings';
 import { createStore, useField } from '../../lib/view/store';
@@ -121,7 +122,7 @@ async function tick(timer: Timer, actions: AutoSubmitActions): Promise<void> {
   try {
     if (refusesAiWork(agency) && (await actions.isFolderAiGenerated(folder))) return;
     const ready = (await actions.getFiles(folder)).filter((file) => file.metadataComplete === true);
-    const unsubmitted = unsubmittedFilesFor(ready, agency);
+    const unsubmitted = await leaveOutLimited(agency, unsubmittedFilesFor(ready, agency));
     if (unsubmitted.length === 0) return;
     // Nobody is watching, and the page's settings may be days old.
     const { settings, switches } = await readSettingsAfresh();

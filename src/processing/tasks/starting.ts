@@ -1,4 +1,5 @@
 import { t } from 'i18next';
+import { groupBy } from '../../../common/group-by';
 import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
 import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { describeServerError, ServerError } from '../../lib/client/api';
@@ -8,6 +9,7 @@ import { claimQueueTask, patchQueueTaskStatus, removeQueueTask, serverAddTask } 
 import { notify } from '../../lib/shell/toast';
 import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
 import { runAiTask } from './ai/ai-tasks';
+import type { AiFailure } from './ai/run-summary';
 import {
   isCoordinatorManaged,
   isFinished,
@@ -50,7 +52,7 @@ export const runElsewhere = new Set<string>();
 export const attended = new Set<string>();
 
 export function addTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
-  const { files = [], numbers, onEnded, dryRun, headless, force, keywordsOverride } = options;
+  const { files = [], numbers, onEnded, dryRun, headless, force, keywordsOverride, onlyMissing } = options;
   logStep(`useProcessingTasks.addTask: type=${type} folder=${folder} files=${files.length}`);
   const isSplit = type === 'ai' && files.length > AI_SUB_BATCH_SIZE;
   const group = isSplit && { batchGroup: nextBatchGroup(), batchGroupTotal: files.length };
@@ -61,7 +63,7 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
       folder,
       files: slice,
       numbers,
-      pipelineOptions: { dryRun, headless, force, keywordsOverride },
+      pipelineOptions: { dryRun, headless, force, keywordsOverride, onlyMissing },
       status: 'queued',
       logs: [],
       onEnded,
@@ -77,22 +79,21 @@ export function dismissRunSummary(): void {
 }
 
 /**
- * Queues the files of the summary that failed through no fault of their own, a request for each folder. Those that were
- * not tried come first: a few that always fail end a run.
+ * Queues the files of the summary that failed through no fault of their own, a request for each folder. They get what
+ * they were to get at first. Those that were not tried come first: a few that always fail end a run.
  */
 export function retryRedoable(): void {
   const summary = taskStore.get().aiRunSummary;
   if (!summary) return;
-  const { redoable } = summary;
+  const { redoable, numbers } = summary;
   const untried = redoable.filter(({ text }) => !text);
-  const byFolder = new Map<string, string[]>();
-  for (const path of new Set([...untried, ...redoable].map(({ path }) => path))) {
-    const folder = path.replace(/[\\/]?[^\\/]*$/, '') || summary.folder;
-    if (!byFolder.has(folder)) byFolder.set(folder, []);
-    byFolder.get(folder)?.push(path);
-  }
+  const failures = new Map([...untried, ...redoable].map((failure) => [failure.path, failure]));
+  const folderOf = ({ path }: AiFailure) => path.replace(/[\\/]?[^\\/]*$/, '') || summary.folder;
   dismissRunSummary();
-  for (const [folder, files] of byFolder) addTask('ai', folder, { files, numbers: summary.numbers });
+  for (const [onlyMissing, some] of groupBy([...failures.values()], (failure) => failure.onlyMissing)) {
+    for (const [folder, group] of groupBy(some, folderOf))
+      addTask('ai', folder, { files: group.map(({ path }) => path), numbers, onlyMissing });
+  }
 }
 
 /** Starts the next task of every type that is free. A submission waits for the AI work on its files. */

@@ -1,5 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import type { TaskType } from '../../../common/jobs/jobs';
 import { sleep } from '../../../common/within';
 import { cancelWaitingSteps, patchQueueTaskStatus } from '../../lib/jobs/queue';
 import { fetchAiBatchStatus, requestAiBatchStop } from '../../lib/jobs/runs';
@@ -23,18 +23,13 @@ import {
 
 const AI_STOP_POLL_MS = 1000;
 
-/** Stops what runs of a type, and drops what waits. */
+/** Stops what runs of a type, and drops what waits. A run that is being stopped is not asked again. */
 export async function stopTask(type: TaskType): Promise<void> {
   logStep(`stopTask: type=${type}`);
-  const task = taskUnderWay(type);
-  if (task?.status === 'stopping') return;
   deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
   const cancelled = cancelWaitingSteps(type);
-  await (task ? stopRun(task, cancelled) : cancelled);
-}
-
-export async function stopAllTasks(): Promise<void> {
-  await Promise.allSettled(TASK_TYPES.map(stopTask));
+  const task = taskUnderWay(type);
+  await (task?.status === 'running' ? stopRun(task, cancelled) : cancelled);
 }
 
 /** Stops only what runs; the next task of the type follows. */

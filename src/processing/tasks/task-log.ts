@@ -18,13 +18,16 @@ export function formatElapsed(ms: number): string {
   return `${Math.floor(seconds / 60)}m ${seconds % 60}s`;
 }
 
-function isPipelineFileError(event: PipelineEvent): event is FileEvent {
-  return event.type === 'pipeline:file-progress' && event.status === 'error' && Boolean(event.fileName);
+function tellsWhyNotSent(event: PipelineEvent): event is FileEvent {
+  if (event.type !== 'pipeline:file-progress' || !event.fileName) return false;
+  return event.status === 'error' || (event.status === 'skipped' && !event.sentBefore);
 }
 
 function pipelineEventLogLine(event: PipelineEvent): string | undefined {
   if ('message' in event && event.message) return event.message;
-  if (!isPipelineFileError(event)) return undefined;
+  // The error that ends a run stands on its card.
+  if (event.type === 'pipeline:error' && event.stopped === undefined) return `✗ ${event.error}`;
+  if (!tellsWhyNotSent(event)) return undefined;
   return `✗ ${fileNameOf(event.fileName)}${event.error ? ` — ${event.error}` : ''}`;
 }
 
@@ -32,7 +35,7 @@ function pipelineEventLogLine(event: PipelineEvent): string | undefined {
 export function appendPipelineLogLine(log: TaskLog, event: PipelineEvent): TaskLog {
   const line = pipelineEventLogLine(event);
   if (line === undefined) return log;
-  const reason = isPipelineFileError(event) ? event.error : undefined;
+  const reason = tellsWhyNotSent(event) ? event.error : undefined;
   const { logs: before, logRepeat: fold } = log;
   const more = fold && fold.reason === reason && before.at(-1) === fold.line ? fold.more + 1 : 0;
   const text = more === 0 ? line : `✗ ${more} more ${more === 1 ? 'file' : 'files'} — ${reason}`;

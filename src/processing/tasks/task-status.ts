@@ -2,7 +2,7 @@ import { t } from 'i18next';
 import type { PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
 import { DEPENDENCY_FAILED, type QueueTaskStatus } from '../../../common/jobs/queue';
 import { readableAiError } from '../../lib/ai/messages';
-import { namesError, type PipelineRunState, runStampOf } from './agency/pipeline-state';
+import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
 import { isFinished, isUnderWay, type ProcessingTask, type ProcessingTaskStatus } from './task';
 import { appendPipelineLogLine } from './task-log';
 
@@ -36,31 +36,36 @@ export function reconcileTaskStatus(
 
 function runOutcomeToStatus(status: ProcessingTaskStatus, summary?: RunSummary | null): Outcome {
   if (!summary) return { status };
-  const { submitted, failed, limited = 0, skipped = 0 } = summary;
+  const { submitted, failed, limited = 0, skipped = 0, incomplete } = summary;
   const deferred = limited + skipped;
   const attempted = summary.totalFiles ?? submitted + failed + deferred;
   return {
     status: status === 'done' && submitted === 0 && failed > 0 ? 'error' : status,
     submittedCount: submitted,
-    runCounts: { attempted, succeeded: submitted, failed, deferred },
+    runCounts: { attempted, succeeded: submitted, failed, deferred, incomplete },
   };
 }
 
 /** With Auto Submit off a run submits nothing: what has arrived is what went well. */
 export function summaryFor(
-  { pipelineOptions }: Pick<ProcessingTask, 'pipelineOptions'>,
+  { type, pipelineOptions }: Pick<ProcessingTask, 'type' | 'pipelineOptions'>,
   summary: PipelineSummary | null,
 ): PipelineSummary | null {
-  return summary && pipelineOptions.dryRun ? { ...summary, submitted: summary.uploaded } : summary;
+  if (!summary || !pipelineOptions.dryRun) return summary;
+  const { totalFiles, uploaded, failed, limited, skipped } = summary;
+  // Getty may get a file ready or not. At Shutterstock a CSV that has not arrived counts as failed, too.
+  const submitted = type === 'getty' ? Math.min(uploaded, totalFiles - failed - limited - skipped) : uploaded;
+  return { ...summary, submitted };
 }
 
 /** The same task when nothing changes. `applied` remembers the run that has finished a task, so none does it twice. */
 export function applyPipelineStateToTask(
   run: PipelineRunState,
-  task: ProcessingTask,
+  given: ProcessingTask,
   newEvents: readonly PipelineEvent[],
   applied: { stamp?: number },
 ): ProcessingTask {
+  const task = asRun(given, run);
   const state = { ...run, summary: summaryFor(task, run.summary) };
   const changes: Partial<ProcessingTask> = {
     folder: task.folder || state.folder || '',
@@ -77,16 +82,25 @@ export function applyPipelineStateToTask(
       Object.assign(changes, end);
     }
   }
+  // It was over before the page could join it.
+  if (!state.isRunning && isFinished(task))
+    changes.runCounts = task.runCounts ?? runOutcomeToStatus(task.status, state.summary).runCounts;
   const names = Object.keys(changes) as (keyof ProcessingTask)[];
   return names.every((name) => changes[name] === task[name]) ? task : { ...task, ...changes };
 }
 
+/** Auto Submit may have been switched off while the task waited. */
+function asRun(task: ProcessingTask, { dryRun }: PipelineRunState): ProcessingTask {
+  if (dryRun === undefined || dryRun === task.pipelineOptions.dryRun) return task;
+  return { ...task, pipelineOptions: { ...task.pipelineOptions, dryRun } };
+}
+
 /** Nothing when only the stream is over: then the server's row tells how the run ends. */
 function endOf(task: ProcessingTask, state: PipelineRunState): Partial<ProcessingTask> | undefined {
-  const { stage, summary, error } = state;
-  if (task.status === 'stopping' || state.isStopped)
+  const { stage, summary, error, isStopped } = state;
+  if (task.status === 'stopping' || isStopped)
     return { ...runOutcomeToStatus('stopped', summary), stoppingStartedAt: null };
-  if (stage !== 'completed') return error && namesError(state) ? { status: 'error', error } : undefined;
+  if (stage !== 'completed') return error && isStopped === false ? { status: 'error', error } : undefined;
   const outcome = runOutcomeToStatus('done', summary);
   if (!summary) return outcome;
   const held = summary.limited > 0 ? `, ${summary.limited} held by limit` : '';

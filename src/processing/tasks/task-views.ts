@@ -224,11 +224,12 @@ function agencyProgress(ofType: ProcessingTask[], run: PipelineRunState): Partia
 
 export function sumRunCounts(counts: readonly RunCounts[]): RunCounts | undefined {
   if (counts.length === 0) return undefined;
-  const all = (field: keyof RunCounts) => sum(counts.map((one) => one[field]));
+  const all = (field: keyof RunCounts) => sum(counts.map((one) => one[field] ?? 0));
   return {
     attempted: all('attempted'),
     succeeded: all('succeeded'),
     failed: all('failed'),
     deferred: all('deferred'),
+    incomplete: all('incomplete'),
   };
 }

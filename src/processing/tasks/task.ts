@@ -13,6 +13,8 @@ export interface RunCounts {
   succeeded: number;
   failed: number;
   deferred: number;
+  /** Those of the deferred that the history does not know. */
+  incomplete?: number;
 }
 
 export type PipelineOptions = {
@@ -20,6 +22,8 @@ export type PipelineOptions = {
   headless?: boolean;
   force?: boolean;
   keywordsOverride?: string;
+  /** The AI leaves what somebody has written. */
+  onlyMissing?: boolean;
 };
 
 /** A piece of AI or submission work. It is replaced as a whole on every change. */

@@ -1,5 +1,5 @@
 import { renameSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { at, makeFolder } from '../../server/running-library';
 import { json } from '../../stand-ins/portal-replies';
@@ -53,8 +53,8 @@ test('a file that the user submits by hand while a hidden run waits is found by 
 });
 
 test.each([
-  ['the next run', 1, {}, {}, 'If it is there, use Mark as Submitted'],
-  ['one of the next days', 72, {}, {}, 'If it is there, use Mark as Submitted'],
+  ['the next run', 1, {}, {}, 'submit it first, then use Mark as Submitted'],
+  ['one of the next days', 72, {}, {}, 'submit it first, then use Mark as Submitted'],
   ['a run with Auto Submit off', 1, { dryRun: true }, {}, 'It was not sent again'],
   [
     'a run that cannot see what is in review',
@@ -131,6 +131,55 @@ test.each([
     expect(storedIds()).toEqual(kept.map(({ id }) => String(id)));
   },
 );
+
+describe('during a run its user', () => {
+  /** Acts once, while that batch uploads. */
+  const during =
+    (...deeds: (() => unknown)[]) =>
+    (line: string) => {
+      const [, batch] = /^Batch (\d).*: Uploading/.exec(line) ?? [];
+      if (batch) deeds[Number(batch) - 1]?.();
+    };
+
+  test('uploads, deletes and submits by hand: all stays as he left it, and each photo goes once', async () => {
+    await photos('a.jpg');
+    for (const name of ['news.jpg', 'report.jpg']) await described(name, { editorial: true });
+    for (const name of ['drawn.jpg', 'sketch.jpg']) await described(name, { illustration: true });
+    const [draft, done, old] = ['draft.jpg', 'done.jpg', 'sketch.jpg'].map((name) => adobe.add(name));
+    const texts = { title: 'His own', keywords: ['his'] };
+    const { summary } = await run(
+      {},
+      during(
+        () => {
+          Object.assign(draft!, texts);
+          adobe.add('news.jpg', texts);
+        },
+        () => {
+          Object.assign(done!, { place: 'review' });
+          Object.assign(old!, { place: 'deleted' });
+          adobe.add('drawn.jpg', texts);
+        },
+      ),
+    );
+    expect(summary).toMatchObject({ submitted: 3, failed: 2 });
+    expect(sorted('review')).toEqual(['a.jpg', 'done.jpg', 'report.jpg', 'sketch.jpg']);
+    expect(sorted('pending')).toEqual(['draft.jpg', 'drawn.jpg', 'news.jpg']);
+    expect(adobe.entries('pending')).toMatchObject([texts, texts, texts]);
+  });
+
+  test('keeps what waited there from the start, also when the list cannot be read any more', async () => {
+    await photos('a.jpg');
+    await described('news.jpg', { editorial: true });
+    const his = { ...adobe.add('news.jpg', { title: 'His own' }) };
+    adobe.addMany(100);
+    await run(
+      {},
+      during(() => Object.assign(adobe.state.plays, { denied: true })),
+    );
+    expect(adobe.entries().filter(({ originalName }) => originalName === 'news.jpg')).toEqual([his]);
+    expect(sorted('review')).toEqual(['a.jpg']);
+  });
+});
 
 test.each([
   ['', 'a.jpg'],

@@ -62,7 +62,8 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   adobe.state.delays.flags = 2;
 
   const { summary, said } = await run();
-  expect(summary).toEqual({ totalFiles: 8, uploaded: 7, submitted: 7, limited: 0, failed: 0, skipped: 1 });
+  const counts = { totalFiles: 8, uploaded: 7, submitted: 7, limited: 0, failed: 0 };
+  expect(summary).toEqual({ ...counts, skipped: 1, incomplete: 1 });
   expect(said).toContain('Grouped into 5 batch(es): none(3), editorial(1), illustration(1), ai(1), ai(1)');
   expect(said).toContain('Applying CSV to 3 file(s) (3 not listed yet) (attempt 1/12)…');
   expect(said).toContain('Adobe has no release titled "Gone" — going without it: portrait.jpg');

@@ -191,6 +191,18 @@ it.each([
   expect(agency.names()).toEqual([]);
 });
 
+it('does not send a file again right after a break, however long its transfer took', async () => {
+  const files = described('a.jpg');
+  agency.ftp.faults.store['a.jpg'] = ['hold'];
+  await start(files);
+  await expect.poll(() => agency.ftp.seen('held'), PATIENT).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  agency.ftp.dropConnections();
+  expect((await ended()).summary).toMatchObject({ interrupted: files });
+  rmSync(join(agency.ftp.root, 'a.jpg'));
+  expect((await run(files)).summary).toMatchObject({ sent: [], alreadyInFtp: files });
+});
+
 it('waits for a file that still lies in the FTP folder hours after a run has sent it', async () => {
   const files = described('a.jpg');
   noteLeaving(library, 'a.jpg', true);

@@ -74,17 +74,28 @@ describe('what a run with Auto Submit off has left at the portal', () => {
 
   it.each([
     ['while its own are processed', (file: Contribution) => file.loadsInFlight > 0, ['slow-a.jpg']],
+    [
+      'once, right before the submit',
+      (_: Contribution, said: string, turns: number) => said.startsWith('Refreshing') && turns === 0,
+      ['slow-a.jpg'],
+    ],
     ['in every pause', () => true, []],
   ])('stays as it is when the user turns the window of the next run to it %s', async (_, isTime, sent) => {
     setSetting('gettyMaxWaitMin', '5');
     const theirs = await described(['left.jpg']);
     await run(theirs, { dryRun: true });
     const address = batchUrl(`${portal.state.batches[0]?.id}`);
+    let said = '';
+    let turns = 0;
     pauses.during = async () => {
       const own = portal.contributions().find(({ name, fields }) => name === 'slow-a.jpg' && fields.headline);
-      if (own && isTime(own)) await lastOpenedPage()?.goto(address);
+      if (!own || !isTime(own, said, turns)) return;
+      turns++;
+      await lastOpenedPage()?.goto(address);
     };
-    await run(await described(['slow-a.jpg', 'refuse-b.jpg']));
+    await run(await described(['slow-a.jpg', 'refuse-b.jpg']), {}, (line) => {
+      said = line;
+    });
     expect([portal.names('pending'), portal.names('review')]).toEqual([theirs, sent]);
   });
 

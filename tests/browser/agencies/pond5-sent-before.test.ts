@@ -2,6 +2,7 @@
 import { renameSync } from 'node:fs';
 import { expect, it, vi } from 'vitest';
 import { recordProvenUploads } from '../../../server/services/status-controller/upload-records';
+import { getDb } from '../../../server/services/storage/database';
 import { leavingNotes } from '../../../server/submission/pond5/run/in-transit';
 import { at, call, JSON_HEADERS, library, makeFolder, post } from '../../server/running-library';
 import { keepOneChrome } from '../helpers/kept-chrome';
@@ -41,6 +42,18 @@ it("does not put an earlier shoot's text on the clip of a later one", async () =
   const clips = files.map((name) => pond5.add(name, { title: 'As it was' }));
   expect((await run(files, { mode: 'apply-only' })).said).toContain('1 skipped: name in use');
   expect(clips.map(({ title }) => title)).toEqual(['As it was', 'Title of C0002.MP4']);
+});
+
+it('puts no text on the clip of a deleted file of that name, and sends the new one once that is submitted', async () => {
+  const files = described(['DJI_0001.MP4']);
+  await run(files);
+  await post('/api/files/delete', { files: [at('DJI_0001.MP4')] });
+  described(files);
+  getDb().exec("UPDATE image_metadata SET title = 'New'");
+  expect((await run(files)).said).toContain('1 skipped: name in use');
+  expect([pond5.clip('DJI_0001.MP4')?.title, recorded(files)]).toEqual(['Title of DJI_0001.MP4', []]);
+  for (const clip of pond5.state.clips) clip.place = 'review';
+  expect((await run(files)).summary).toMatchObject({ uploaded: 1 });
 });
 
 it('knows the clips of renamed files from those of the files that have their names now', async () => {

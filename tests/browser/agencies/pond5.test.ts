@@ -30,8 +30,8 @@ it('uploads and applies whatever the files are called, and sends nothing a secon
   pond5.state.delays.hiddenReads = 2;
   write(at('bare.jpg'));
   expect(await run([...files, 'bare.jpg'], { contentTypeOverride: 'editorial' })).toMatchObject({
-    said: 'Pond5 upload and apply complete: applied metadata to 2 clip(s).',
-    outcome: undefined,
+    said: expect.stringMatching(/^1 skipped: no metadata\. .* applied metadata to 2 clip.*: bare\.jpg\.$/),
+    outcome: 'warning',
     summary: { totalFiles: 3, uploaded: 2, skipped: 1 },
   });
   expect(pond5.clip('a.jpg')?.row).toMatchObject({ title: 'Title of a.jpg', editorial: '1' });

@@ -1,9 +1,12 @@
 /* With Auto Submit off the copies are the user's. What he does with them on the portal decides the next run. */
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { localDay } from '../../../common/local-time';
+import type { MicrostockReport } from '../../../common/reports/report';
 import { setStatus } from '../../../server/services/status-controller';
 import { getDb } from '../../../server/services/storage/database';
+import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
 import { check } from '../../server/approval-client';
-import { at } from '../../server/running-library';
+import { at, call } from '../../server/running-library';
 import { keepOneChrome } from '../helpers/kept-chrome';
 import {
   BAD_GATEWAY,
@@ -13,6 +16,7 @@ import {
   idsAtPortal,
   LIST,
   later,
+  once,
   photos,
   portal,
   run,
@@ -29,6 +33,15 @@ vi.mock('../../../server/submission/browser/chrome/launcher', async (original) =
 );
 vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
+/** A test may make them small, so that a few photos fill several. */
+const batches = vi.hoisted(() => ({ size: 100 }));
+vi.mock('../../../server/submission/core/files/collision-guard', async (original) => {
+  const guard = await original<typeof import('../../../server/submission/core/files/collision-guard')>();
+  const cutIntoChunks: typeof guard.cutIntoChunks = (items, keyOf) =>
+    guard.cutIntoChunks(items, keyOf, batches.size);
+  return { ...guard, cutIntoChunks };
+});
+
 runAgainstShutterstock();
 keepOneChrome();
 
@@ -38,6 +51,12 @@ const verdicts = (names: string[]) =>
   idsAtPortal(names).map((id) =>
     getDb().prepare('SELECT status FROM shutter_approval WHERE file_id = ?').pluck().get(id),
   );
+
+async function approvedToday(): Promise<number> {
+  const { daily } = (await (await call('/api/microstock/report')).json()) as MicrostockReport;
+  const today = daily.filter(({ day }) => day === localDay(new Date()));
+  return today.reduce((sum, { approved }) => sum + approved, 0);
+}
 
 it.each([
   ['a day', 1, false],
@@ -57,7 +76,9 @@ it.each([
     const left = { ...cardOf('left.jpg') };
     await later(days);
     portal.reject('rejected.jpg');
+    expect(await approvedToday()).toBe(0);
     await run(files, { dryRun });
+    expect(await approvedToday()).toBe(0);
 
     // The catalog may be long, and is read only as far back as needed.
     expect(portal.requests('GET /api/next/data-catalog')).toHaveLength(1);
@@ -77,9 +98,42 @@ it.each([
   },
 );
 
-it('a check finds the verdict on a photo that its user has submitted there and marked here', async () => {
+it('what its user does there during a run of three batches stays as he left it, and each photo goes once', async () => {
+  Object.assign(batches, { size: 2 });
+  onTestFinished(() => void Object.assign(batches, { size: 100 }));
+  const files = await photos(6);
+  const texts = { description: 'His own', keywords: ['his'] };
+  for (const name of ['edited.jpg', 'done.jpg', 'p5.jpg']) portal.add(name);
+  const deeds = [
+    () => {
+      Object.assign(cardOf('edited.jpg') ?? {}, texts);
+      portal.add('p3.jpg', texts);
+    },
+    () => {
+      portal.submit('done.jpg');
+      deleteThere('p5.jpg');
+      portal.add('p6.jpg', texts);
+    },
+  ];
+  const { summary } = await run(files, {}, (line) => {
+    const [, batch] = /batch (\d).*: Uploading/.exec(line) ?? [];
+    if (batch) deeds[Number(batch) - 1]?.();
+  });
+  expect(summary).toMatchObject({ submitted: 4, failed: 2 });
+  expect(portal.names('pending').sort()).toEqual(['done.jpg', 'p1.jpg', 'p2.jpg', 'p4.jpg', 'p5.jpg']);
+  const his = portal.assets('not-submitted').filter(({ description }) => description === 'His own');
+  expect(his.map(({ originalFilename }) => originalFilename)).toEqual(['edited.jpg', 'p3.jpg', 'p6.jpg']);
+  expect(portal.names('deleted')).toEqual(['p5.jpg']);
+});
+
+it.each([
+  ['a run with Auto Submit off', true],
+  ['a stopped run', false],
+])('after %s a check finds the verdict on what its user submits there and marks here', async (_, dryRun) => {
   const files = await photos(1);
-  await run(files, { dryRun: true });
+  const hasCard = () => cardOf('p1.jpg') !== undefined;
+  if (!dryRun) once(hasCard, () => stopPipelineDirect('shutterstock'));
+  await run(files, { dryRun });
   portal.submit('p1.jpg');
   portal.approve('p1.jpg');
   setStatus('shutterstock', [at('p1.jpg')], 'submitted');
@@ -94,10 +148,28 @@ it("a photo that a run could neither submit nor remove is its user's, too", asyn
   const { lines } = await run(files);
   expect(lines).toContainEqual(expect.stringMatching(/Submit or delete them on Shutterstock\.$/));
 
+  await later(1);
+  await run(files);
   portal.submit('p1.jpg');
   await run(files);
   expect([stored(files), uploads()]).toEqual([idsAtPortal(files), ['/p1.jpg']]);
 });
+
+it.each(['GET /api/next/data-catalog', 'GET /api/next/media/*/*'])(
+  'a photo that was accepted for data licensing alone is sent once, also when %s fails',
+  async (route) => {
+    const files = await photos(1);
+    await run(files, { dryRun: true });
+    portal.submit('p1.jpg');
+    portal.approve('p1.jpg', 'catalog');
+    await later(1);
+    portal.faults[route] = { reply: BAD_GATEWAY };
+    await run(files);
+    portal.faults = {};
+    await run(files);
+    expect([stored(files), uploads()]).toEqual([idsAtPortal(files), ['/p1.jpg']]);
+  },
+);
 
 it('a photo whose upload lost its last answer is sent once', async () => {
   portal.ftp.faults.store = { 'p1.jpg': ['drop-at-end', 'refuse', 'refuse'] };

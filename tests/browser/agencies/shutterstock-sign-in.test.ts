@@ -126,7 +126,15 @@ test("the stand-alone sign-in lets the older operations in, on Chrome's own cook
     expect(waitedInVain.filter((ms) => ms > 1000)).toEqual([]);
     expect(savedSession()).toBe(ss.state.session);
     expect(await shutterstockListImages()).toEqual([{ index: 0, originalName: 'a.jpg', selected: false }]);
-    expect(await shutterstockSubmit({ dryRun: false, headless: true })).toMatchObject({ imagesSubmitted: 1 });
+    expect(await shutterstockSubmit({ dryRun: false, headless: true })).toEqual({
+      success: true,
+      imagesFound: 1,
+      imagesSubmitted: 1,
+      limitReached: false,
+      imagesLimited: 0,
+      submittedNames: [],
+      limitedNames: [],
+    });
   });
   await expect.poll(() => ss.state.submissions.map(({ names }) => names)).toEqual([['a.jpg']]);
 });

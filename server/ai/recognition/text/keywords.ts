@@ -24,6 +24,15 @@ export function withForcedKeywords(keywords: readonly string[], typed: string): 
   return [...new Set([...forced, ...keywords])];
 }
 
+/** Puts found keywords behind those that the photo has, up to `max`. These are kept as they are. */
+export function fillUpKeywords(own: readonly string[], found: readonly string[], max: number): string[] {
+  const known = new Set(own.map(singular));
+  const fresh = found.filter((keyword) => !known.has(singular(keyword)));
+  return [...own, ...fresh.slice(0, Math.max(0, max - own.length))];
+}
+
+const singular = (keyword: string) => keyword.toLowerCase().replace(/s$/, '');
+
 export function deduplicatePlurals(keywords: readonly string[]): string[] {
   const all = new Set(keywords);
   return keywords.filter((word) => !(word.length > 3 && word.endsWith('s') && all.has(word.slice(0, -1))));

@@ -62,15 +62,22 @@ export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
   debugLog('jobs', `step ${stepId} goes without ${lost.files.join(', ')}: the AI work on them ${why}`);
 }
 
-/** For one that has failed while it waited, perhaps because somebody has stopped what it waited for. */
+/** For one that has ended while it waited, as when the agency refuses the account or the AI work before it is stopped. */
 export function showFailedStep(step: JobStep, job: Job, as: 'error' | 'stopped'): void {
-  const { id } = mirror(step, job, groupTotalFor(step, job));
+  const { id } = taskOf(step, ['queued']) ?? mirror(step, job, groupTotalFor(step, job));
   updateTaskStatus(id, as, (as === 'error' && getStepHead(step.id)?.error) || undefined);
 }
 
-/** When the queue refuses the claim the step runs all the same, and its end removes the task. */
+/**
+ * With the files that are left to do by now. When the queue refuses the claim the step runs all the same, and its end
+ * removes the task.
+ */
 export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): ProcessingQueueTask {
-  const waiting = taskOf(step, ['queued']);
+  let waiting = taskOf(step, ['queued']);
+  if (waiting && waiting.files.length > step.files.length) {
+    removeTask(waiting.id);
+    waiting = undefined;
+  }
   const task = waiting ?? mirror(step, job, groupTotalFor(step, job));
   claimTask(task.id);
   const how = waiting ? 'claimed' : 'created + claimed';

@@ -7,7 +7,7 @@ import { submittedAmong } from '../../schedule/already-submitted';
 import { writeJobOutcome } from '../../schedule/scheduled-submissions';
 import { isVideoFile } from '../../sources/scanner';
 import { prepared } from '../../storage/database';
-import { removeLegacyTaskForStep } from '../queue-bridge/legacy-bridge';
+import { showFailedStep } from '../queue-bridge/legacy-bridge';
 import { emitStepEnd } from '../step-events';
 import { getAllActiveSteps, getJob, inTransaction, updateStepStatus } from '../store';
 import type { PortalRefusal } from './portal-refusal-latch';
@@ -26,7 +26,7 @@ export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaTy
     }
   });
   for (const step of steps) {
-    removeLegacyTaskForStep(step, ['queued']);
+    showFailedStep(step, getJob(step.jobId)!, 'error');
     emitStepEnd(step, { status: 'error', error: message });
   }
   return steps.length;

@@ -2,18 +2,20 @@ import { closeSync, openSync } from 'node:fs';
 import {
   link,
   mkdtemp,
+  open,
   readdir,
   readFile,
   rename,
   rm,
   stat,
+  truncate,
   unlink,
   utimes,
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { copyFile, isTaken, moveFile, renameFile } from './file-transfer';
 
 vi.mock('node:fs/promises', { spy: true });
@@ -86,6 +88,26 @@ test('a photo that a virus scanner has open for a moment is moved all the same',
   setTimeout(release, 250);
   expect(await moveFile(at('photo'), at('target'))).toBe('moved');
   expect(await readdir(folder)).toEqual(['target']);
+});
+
+const refusal = (code: string) => async () => {
+  throw Object.assign(new Error(code), { code });
+};
+
+test.each([
+  ['has failed', refusal('EIO'), 'EIO'],
+  ['has no room left', refusal('ENOSPC'), 'ENOSPC'],
+  ['has kept a part of it', () => truncate(at('copy'), 3), 'only a part'],
+  ['does not know the question', refusal('EINVAL'), undefined],
+])('a copy counts only when it is on the disk: the drive %s', async (_, sync, failure) => {
+  await writeFile(at('original'), 'a photo');
+  const system = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  vi.mocked(open).mockImplementation(async (...args) => Object.assign(await system.open(...args), { sync }));
+  onTestFinished(() => void vi.mocked(open).mockImplementation(system.open));
+  const copy = copyFile(at('original'), at('copy'));
+  if (failure) await expect(copy).rejects.toThrow(failure);
+  else await copy;
+  expect(await readdir(folder)).toEqual(failure ? ['original'] : ['copy', 'original']);
 });
 
 test('a copy is never newer than its original, whatever fractions its time has', async () => {

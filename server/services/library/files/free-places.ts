@@ -8,6 +8,7 @@ import { forgetLeftover } from '../records/rekey-file';
 import { isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { pathExists } from './file-transfer';
+import { isSameShot } from './same-shot';
 
 /**
  * Where a new file may go. The index can still know a file at a path at which nothing is: one that was deleted while
@@ -55,9 +56,23 @@ export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Pr
   });
 }
 
-/** The same for a new version of a file. What is known of an earlier one counts as long as that is there. */
-export async function replaceAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
-  return (await pathExists(path)) ? bring() : arriveAt(path, bring);
+/**
+ * The same for a new version of a file, which `draft` holds. It replaces an earlier one, and what is known of that counts
+ * on. Another shot of that name stays, for cameras begin each card with the same ones: then the next free name is taken.
+ * Gives the path.
+ */
+export async function replaceAt(
+  wanted: string,
+  draft: string,
+  bring: (path: string) => Promise<unknown>,
+): Promise<string> {
+  for (let count = 0; ; count++) {
+    const path = numberedPath(dirname(wanted), basename(wanted), count);
+    if (await isFreePlace(path)) await arriveAt(path, () => bring(path));
+    else if (await isSameShot(draft, path)) await bring(path);
+    else continue;
+    return path;
+  }
 }
 
 /**

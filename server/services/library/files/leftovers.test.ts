@@ -72,7 +72,7 @@ describe('a photo that comes to the path of a deleted one', () => {
     ],
     ['is copied there', [], () => copyFiles([addPhoto('old/x.jpg', 'original')], at('new'))],
     ['is uploaded', [], () => upload(addPhoto('old/x.jpg'), 'new')],
-    ['is made anew', [], () => replaceAt(at('new/x.jpg'), async () => addPhoto('new/x.jpg'))],
+    ['is made anew', [], () => replaceAt(at('new/x.jpg'), '', async () => addPhoto('new/x.jpg'))],
     ['is uploaded by who wants no duplicates', [], () => upload(addPhoto('old/x.jpg'), 'new', 'skip')],
   ];
   test.each(WAYS)('takes over nothing when it %s', async (_, expected, bring) => {
@@ -144,7 +144,7 @@ test.skipIf(process.platform !== 'linux').each([
   // Nor does one get such a name, or come there from another folder.
   const renamed = await renameFiles([{ oldPath: at(`${folder}1_01.jpg`), newName: '2.jpg' }]);
   expect(renamed.renamed).toEqual([{ oldPath: at(`${folder}1_01.jpg`), newPath: at(`${folder}2_02.jpg`) }]);
-  await expect(replaceAt(at(`${folder}1.jpg`), async () => {})).rejects.toThrow('already has a file');
+  expect(await replaceAt(at(`${folder}1.jpg`), '', async () => {})).toBe(at(`${folder}1_01.jpg`));
 });
 
 describe.skipIf(process.platform !== 'linux')('two photos whose names differ only in letter case', () => {

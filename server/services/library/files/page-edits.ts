@@ -33,6 +33,7 @@ type SavedRecord = EffectiveMetadata & { movedTo?: string };
 /** Fails with a `PhotoGoneError` only when no later try could find the photo. */
 export async function savePageEdit(photo: PagePhoto, pageEdit: PageEdit): Promise<SavedRecord> {
   const { path, number } = photo;
+  await followAtOnce([path]);
   const [place] = await placesOf([photo]);
   if (place === undefined) throw new PhotoGoneError(path);
   try {
@@ -53,6 +54,7 @@ export async function patchPageFiles(
   photos: readonly PagePhoto[],
   patch: MetadataEdit,
 ): Promise<PatchedFile[]> {
+  await followAtOnce(photos.map(({ path }) => path));
   const places = await placesOf(photos);
   const gone = places.indexOf(undefined);
   if (gone >= 0) throw new PhotoGoneError(photos[gone]!.path);
@@ -102,6 +104,6 @@ async function isGone(path: string): Promise<boolean> {
   if (!(await look())) return false;
   await sleep(SECOND_LOOK_MS);
   if (!(await look())) return false;
-  await followAtOnce(path);
+  await followAtOnce([path], [path]);
   return true;
 }

@@ -1,6 +1,6 @@
 import { mkdir, rmdir, unlink } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { readEntries } from '../../../lib/entries';
+import { type Entry, isCompanion, readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { isAtOrBelow } from '../../../lib/path-key';
 import {
@@ -53,10 +53,14 @@ export async function createFolder(parent: string, name: string): Promise<Folder
 /** Left behind by file managers, and by this program: they do not count as content. */
 const IGNORABLE = new Set(['.ds_store', 'data.txt', 'thumbs.db', 'desktop.ini']);
 
+function isContent(entry: Entry): boolean {
+  return entry.isDirectory() || !(IGNORABLE.has(entry.name.toLowerCase()) || isCompanion(entry.name));
+}
+
 export async function deleteEmptyFolder(path: string): Promise<FolderResult> {
   try {
     const entries = await readEntries(path);
-    if (entries.some((entry) => entry.isDirectory() || !IGNORABLE.has(entry.name.toLowerCase()))) {
+    if (entries.some(isContent)) {
       return refuse(400, 'folders.notEmpty', 'Folder is not empty');
     }
     await Promise.all(entries.map((entry) => unlink(join(path, entry.name)).catch(() => {})));

@@ -42,6 +42,12 @@ test('accepts a whole copy, whatever links its source holds', async () => {
   expect(await countFolderFiles(join(folder, 'nowhere'))).toBe(0);
 });
 
+test('counts nothing that macOS puts beside the files of a drive', async () => {
+  writeFileSync(join(copy, 'deep', '._b.jpg'), 'Finder');
+  await assertFolderCopyComplete(source, copy);
+  expect(await countFolderFiles(copy)).toBe(2);
+});
+
 test('refuses a copy that lacks a file or a byte, and one that cannot be read', async () => {
   appendFileSync(join(source, 'deep', 'b.jpg'), '4');
   await expect(assertFolderCopyComplete(source, copy)).rejects.toThrow(

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readEntries } from '../../../lib/entries';
+import { type Entry, isCompanion, readEntries } from '../../../lib/entries';
 
 /**
  * Guards around moving and renaming folders. One such change runs at a time in the whole process: others are
@@ -38,9 +38,13 @@ export async function countFolderFiles(dir: string): Promise<number> {
   let count = 0;
   for (const entry of entries) {
     if (entry.isDirectory()) count += await countFolderFiles(join(dir, entry.name));
-    else if (entry.isFile()) count += 1;
+    else if (isContent(entry)) count += 1;
   }
   return count;
+}
+
+function isContent(entry: Entry): boolean {
+  return entry.isFile() && !isCompanion(entry.name);
 }
 
 interface TreeSize {
@@ -57,7 +61,7 @@ async function measure(dir: string): Promise<TreeSize> {
       const below = await measure(path);
       total.fileCount += below.fileCount;
       total.totalSize += below.totalSize;
-    } else if (entry.isFile()) {
+    } else if (isContent(entry)) {
       total.fileCount += 1;
       total.totalSize += (await stat(path)).size;
     }

@@ -7,7 +7,7 @@ import { pathKey } from '../../../lib/path-key';
 import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
-import { getDb } from '../../storage/database';
+import { getDb, prepared } from '../../storage/database';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
@@ -99,6 +99,8 @@ async function removeOne(move: InterruptedMove): Promise<void> {
     const forgetOriginal = async (path: string) => {
       // What was submitted from there since then is the same photo.
       copyRows(path, join(move.to, relative(move.from, path)));
+      // Forgotten with the rest, these would tell of a deleted photo that was sent, too.
+      if (!(await isShared(path))) prepared('DELETE FROM untracked_uploads WHERE file_path = ?').run(path);
       await forget(path);
     };
     if (move.hasArrived) await removeOriginals(copied, forgetOriginal);

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type CopiedTree, copyTree, removeCopy, removeOriginals } from './tree-copy';
 
 let folder: string;
@@ -42,6 +42,18 @@ test('removes the originals, but nothing that came or changed meanwhile', async 
   rmSync(edited);
   await removeOriginals(copied);
   expect(existsSync(from)).toBe(false);
+});
+
+test('leaves it to a Mac to bring along what it notes beside the files', async () => {
+  rmSync(join(from, 'day 2'), { recursive: true });
+  for (const name of ['._a.jpg', '._gone.jpg']) writeFileSync(join(from, 'day 1', name), 'Finder');
+  const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  await copyTree(from, to, copied);
+  platform.mockRestore();
+  expect(filesIn(to)).toEqual(['day 1', 'day 1/._gone.jpg', 'day 1/a.jpg']);
+  await removeOriginals(copied);
+  // The system removes it together with its file.
+  expect(filesIn(from)).toEqual(['day 1', 'day 1/._a.jpg']);
 });
 
 test('takes a copy back that broke off, but nothing that others put there', async () => {

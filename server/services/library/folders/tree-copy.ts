@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
-import { readEntries } from '../../../lib/entries';
+import { isCompanion, readEntries } from '../../../lib/entries';
 import { isLockError, untilReleased } from '../../../lib/rename-with-release';
 import { assertReleased, copyFile } from '../files/file-transfer';
 
@@ -22,7 +22,11 @@ export async function copyTree(from: string, to: string, copied: CopiedTree): Pr
   // Fails for a folder that is there already, as the copies of files do: nothing may be overwritten or mixed.
   await mkdir(to, { mode: (await lstat(from)).mode | 0o700 });
   copied.folders.push({ from, to });
-  for (const entry of await readEntries(from)) {
+  const entries = await readEntries(from);
+  const names = new Set(entries.map(({ name }) => name));
+  for (const entry of entries) {
+    // A Mac makes it anew beside the copy of its file, and removes it with the original. One without a file is like others.
+    if (process.platform === 'darwin' && isCompanion(entry.name) && names.has(entry.name.slice(2))) continue;
     const [source, target] = [join(from, entry.name), join(to, entry.name)];
     if (entry.isDirectory()) await copyTree(source, target, copied);
     else copied.files.push({ from: source, to: target, original: await copyEntry(source, target) });

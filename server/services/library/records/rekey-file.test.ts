@@ -1,8 +1,12 @@
+import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase } from '../../storage/database';
-import { deleteFileRecordsFromDb, updateFilePathInDb } from './rekey-file';
+import { placeOfDeleted } from '../../storage/moved-files';
+import { deleteFileRecordsFromDb, updateFilePathInDb, updateFileRows } from './rekey-file';
 
 let db: Database;
 
@@ -83,12 +87,38 @@ test('what a deleted file has left at the new path gives way, but not what a cas
   ]);
 });
 
-test('a deleted file leaves nothing, and takes nothing else with it', () => {
+test('a deleted file leaves nothing but where it was sent, and takes nothing else with it', () => {
   addFile('/a/1.jpg', 'gone');
   addFile('/a/1.jpg.jpg', 'stays');
   deleteFileRecordsFromDb('/A/1.JPG');
-  for (const table of TABLES) expect(paths(table)).toEqual(['/a/1.jpg.jpg']);
+  for (const table of TABLES) {
+    const sent = table === 'untracked_uploads' ? [placeOfDeleted('/A/1.JPG')] : [];
+    expect(paths(table)).toEqual([...sent, '/a/1.jpg.jpg']);
+  }
   expect(paths('scheduled_submissions')).toHaveLength(2);
   expect(paths('thumbnails', 'source_path')).toEqual(['/a/1.jpg.jpg', '/a/1.jpg.jpg::512']);
   deleteFileRecordsFromDb('/a/unknown.jpg');
+});
+
+test('pictures that nobody would find any more go, whatever becomes of their file', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvalo-pictures-'));
+  const picture = (key: string) => {
+    const path = join(folder, key.replace(/\W/g, '-'));
+    writeFileSync(path, key);
+    db.prepare('INSERT INTO thumbnails (source_path, source_mtime, thumb_path) VALUES (?, 0, ?)').run(
+      key,
+      path,
+    );
+    return path;
+  };
+  const [small, large, seen] = ['/a/1.jpg', '/a/1.jpg::2048', '/b/1.jpg'].map(picture);
+  updateFilePathInDb('/a/1.jpg', '/a/2.jpg');
+  const [moved = ''] = paths('thumbnails', 'thumb_path').filter((path) => path !== seen) as string[];
+  expect([small!, large!, moved].map(existsSync)).toEqual([false, false, true]);
+
+  // Somebody has looked at the file at its next place already.
+  updateFileRows('/a/2.jpg', '/b/1.jpg', { isMet: true });
+  expect([moved, seen!].map(existsSync)).toEqual([false, true]);
+  deleteFileRecordsFromDb('/b/1.jpg');
+  expect(existsSync(seen!)).toBe(false);
 });

@@ -1,3 +1,4 @@
+import { unlinkSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
@@ -69,14 +70,15 @@ export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): 
   getDb().transaction(() => {
     if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin));
     if (!hasCaseTwin) {
-      // The copy at the user's own server may be the last one, which no later file of that name may replace.
-      prepared(
-        "UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ? AND agency LIKE 'ftp:%'",
-      ).run(placeOfDeleted(filePath), filePath);
+      // Its copy stays at the agency or own server. No later file of that name may pass for it, or replace it.
+      prepared('UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ?').run(
+        placeOfDeleted(filePath),
+        filePath,
+      );
+      deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
       for (const { name, column } of FILE_PATH_TABLES) {
         prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
       }
-      deleteLargeThumbnails(filePath);
       forgetNote(filePath);
     }
     prepared(`DELETE FROM ${QUEUE_TABLE} WHERE folder = ? AND original_name = ?`).run(
@@ -106,14 +108,17 @@ function toDeleted(path: string, hasCaseTwin: boolean): Rebase {
 
 function moveRows(oldPath: string, newPath: string): void {
   for (const table of FILE_PATH_TABLES) {
-    deleteWhereTaken(table, oldPath, newPath);
-    if (table.name === 'thumbnails') renameThumbnailSource(oldPath, newPath);
-    else {
-      const { name, column } = table;
+    const { name, column } = table;
+    if (name === 'thumbnails') {
+      deleteThumbnails(isTaken(table), { oldPath, newPath });
+      renameThumbnailSource(oldPath, newPath);
+    } else {
+      prepared(`DELETE FROM ${name} WHERE ${isTaken(table)}`).run({ oldPath, newPath });
       prepared(`UPDATE ${name} SET ${column} = ? WHERE ${column} = ?`).run(newPath, oldPath);
     }
   }
-  deleteLargeThumbnails(oldPath);
+  // Left behind, they would pass for pictures of the next file of that path. They are made again when shown.
+  deleteThumbnails(LARGE_THUMBNAILS, { filePath: oldPath });
 }
 
 /** A schedule sends one file, and nobody knows of which of the two a picture is. */
@@ -134,17 +139,22 @@ export function copyRows(oldPath: string, newPath: string): void {
   }
 }
 
-/** Deletes the file's own row where a case twin has one. When only letter case changes, it is its own. */
-function deleteWhereTaken({ name, column, perAgency }: PathTable, oldPath: string, newPath: string): void {
-  prepared(
-    `DELETE FROM ${name} AS mine WHERE ${column} = @oldPath AND EXISTS (
-       SELECT 1 FROM ${name} AS other WHERE other.${column} = @newPath AND other.${column} <> @oldPath
-         ${perAgency ? 'AND other.agency = mine.agency' : ''}
-     )`,
-  ).run({ oldPath, newPath });
+/** The file's own row where a case twin has one. When only letter case changes, it is its own. */
+function isTaken({ name, column, perAgency }: PathTable): string {
+  return `${column} = @oldPath AND EXISTS (
+    SELECT 1 FROM ${name} AS other WHERE other.${column} = @newPath AND other.${column} <> @oldPath
+      ${perAgency ? `AND other.agency = ${name}.agency` : ''}
+  )`;
 }
 
-/** Left behind, they would pass for pictures of the next file of that path. They are made again when shown. */
-function deleteLargeThumbnails(filePath: string): void {
-  prepared(`DELETE FROM thumbnails WHERE ${LARGE_THUMBNAILS}`).run({ filePath });
+/** With their pictures, which nobody would find any more. */
+function deleteThumbnails(condition: string, values: Record<string, string>): void {
+  const sql = `DELETE FROM thumbnails WHERE ${condition} RETURNING thumb_path`;
+  for (const { thumb_path } of prepared<{ thumb_path: string }>(sql).all(values)) {
+    try {
+      unlinkSync(thumb_path);
+    } catch {
+      // People delete caches, and Windows keeps what is just being read.
+    }
+  }
 }

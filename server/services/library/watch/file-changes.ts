@@ -1,11 +1,13 @@
+import { extname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { getMediaType } from '../../../../common/library/media-types';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { getDb } from '../../storage/database';
 import { findGone } from '../records/gone-files';
-import { followMoved } from '../records/moved-outside';
+import { followMoved, nameKey } from '../records/moved-outside';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { forgetInJobs } from '../records/rekey-jobs';
 import { registerFiles } from './backfill';
@@ -20,6 +22,9 @@ import { registerFiles } from './backfill';
 const additions = new Set<string>();
 const deletions = new Set<string>();
 
+/** What is being looked after counts as vanished, too, until it has followed or is forgotten. A list for each look. */
+const lookedAfter = new Set<readonly string[]>();
+
 /** All that came or changed since the start and has not been reported as gone since, by path key. */
 const came = new Map<string, string>();
 
@@ -33,9 +38,16 @@ export function queueFileAdd(filePath: string): void {
 }
 
 export function queueFileDelete(filePath: string): void {
-  additions.delete(filePath);
-  deletions.add(filePath);
-  came.delete(pathKey(filePath));
+  for (const path of spellingsOf(filePath)) {
+    additions.delete(path);
+    deletions.add(path);
+    came.delete(pathKey(path));
+  }
+}
+
+/** Of accents a Mac tells those of the program that moved the file. The index has those of the disk. */
+function spellingsOf(path: string): readonly string[] {
+  return process.platform === 'darwin' ? [path, path.normalize('NFC'), path.normalize('NFD')] : [path];
 }
 
 export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
@@ -58,6 +70,7 @@ export async function drainFileChanges(): Promise<void> {
 export async function forgetVanished(): Promise<number> {
   if (deletions.size === 0) return 0;
   const vanished = [...deletions];
+  lookedAfter.add(vanished);
   deletions.clear();
   try {
     const { gone, away } = await findGone(vanished);
@@ -69,17 +82,26 @@ export async function forgetVanished(): Promise<number> {
   } catch (error) {
     log(`file delete sync failed: ${errorText(error)}`);
     return 0;
+  } finally {
+    lookedAfter.delete(vanished);
   }
 }
 
-/** For whoever cannot wait until no more files vanish. */
-export function followAtOnce(vanished: string): Promise<void> {
-  return followMoved([vanished], came.values());
-}
-
-/** For whoever is about to trust the marks of files: another program may be moving some just now. */
-export async function followAllAtOnce(): Promise<void> {
-  if (deletions.size > 0) await followMoved((await findGone([...deletions])).gone, came.values());
+/**
+ * For whoever is about to trust what is stored about these files: another program may have moved some of them a moment
+ * ago. `missing` is what he has not found himself. It follows too, but is never forgotten for that: its drive may be away.
+ */
+export async function followAtOnce(
+  wanted: readonly string[],
+  missing: readonly string[] = [],
+): Promise<void> {
+  const vanished = [...[...lookedAfter].flat(), ...deletions, ...missing];
+  if (vanished.length === 0) return;
+  const names = new Set(wanted.map(nameKey));
+  // What has no name of a photo or clip may be a folder in which they were.
+  const isConcerned = (path: string) => !getMediaType(extname(path)) || names.has(nameKey(path));
+  const { gone } = await findGone(vanished.filter(isConcerned));
+  await followMoved(gone, came.values(), names);
 }
 
 /** Held files stay in the queue, for a drain after their release. */

@@ -24,7 +24,7 @@ import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { updateFilePathInDb } from '../records/rekey-file';
-import { drainFileChanges, queueFileDelete } from './file-changes';
+import { drainFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   addRoot,
   holdFolderIndexing,
@@ -210,6 +210,22 @@ test('only what is gone from the disk is forgotten, whatever was reported', asyn
   for (const path of [there, at('Photos/Old/KNOWN.jpg'), gone]) queueFileDelete(path);
   await drainFileChanges();
   expect([titleOf(there), isIndexed(gone)]).toEqual(['Mine', false]);
+});
+
+test('a Mac tells of what vanished in the spelling of the program that moved it', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const [clip, moved] = [makeFile('Photos/Zoë/clip.mp4'), at('Photos/New/Zoë/clip.mp4')];
+  const [there, gone] = [makeFile('Photos/Old/Noël.mp4'), makeFile('Photos/Old/Chloë.mp4')];
+  for (const path of [clip, there, gone]) await readMetadata(path);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  mkdirSync(at('Photos/New'));
+  renameSync(at('Photos/Zoë'), at('Photos/New/Zoë'));
+  unlinkSync(gone);
+  queueFileAdd(moved);
+  for (const path of [at('Photos/Zoë'), there, gone]) queueFileDelete(path.normalize('NFD'));
+  await drainFileChanges();
+  expect([clip, moved, there, gone].map(titleOf)).toEqual([undefined, 'Mine', 'Mine', undefined]);
 });
 
 test.skipIf(process.platform !== 'linux')(

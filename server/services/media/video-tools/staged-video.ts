@@ -2,6 +2,7 @@ import { lstat, mkdir, rmdir, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
+import { reachDisk } from '../../../lib/reach-disk';
 import { renameWithRelease } from '../../../lib/rename-with-release';
 import { assertWritable, copyPermissions, realPlace, replaceOriginalFile } from '../replace-original';
 import { assertSameTrack, readTrack, type Track } from './track';
@@ -10,8 +11,8 @@ import { assertSameTrack, readTrack, type Track } from './track';
 export interface LibrarySteps {
   /** Keeps the watcher from announcing the folder of the copy as a new one. */
   markFolderKnown(folder: string): void;
-  /** Sees to it that the copy does not pass for a deleted one of its name. */
-  replaceAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result>;
+  /** Finds the copy a place: that of an earlier one, or a free one, where it does not pass for a deleted one. */
+  replaceAt(wanted: string, draft: string, bring: (path: string) => Promise<unknown>): Promise<string>;
   resolveStampShootDate(videoPath: string): Promise<Date | null>;
   stampVideoDates(videoPath: string, shootDate: Date): Promise<unknown>;
 }
@@ -60,8 +61,7 @@ export async function writeStagedVideo(
   const isLinkReplaced = replaceOriginal && (await lstat(videoPath)).isSymbolicLink();
   const place = isLinkReplaced ? await realPlace(videoPath) : videoPath;
   const staging = join(dirname(place), stagingName);
-  const finalPath = replaceOriginal ? videoPath : join(staging, basename(videoPath));
-  // An earlier copy may lie there. It gives way to a new one, but not to a failure or to a new original.
+  // An earlier copy may lie in its place. It gives way to a new one, but not to a failure or to a new original.
   const output = draftIn(resolve(staging), extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await library.resolveStampShootDate(videoPath);
@@ -70,7 +70,7 @@ export async function writeStagedVideo(
   const track = await readTrack(videoPath);
   library.markFolderKnown(staging);
   await mkdir(staging, { recursive: true });
-  await withDraft(output, async () => {
+  const finalPath = await withDraft(output, async () => {
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     assertSameTrack(await readTrack(output), { frames: track.frames, duration });
@@ -81,10 +81,12 @@ export async function writeStagedVideo(
     if (replaceOriginal) {
       tellOfFiles('files:rewritten', [videoPath]);
       await replaceOriginalFile(output, place, original);
-    } else {
-      await copyPermissions(output, original);
-      await library.replaceAt(finalPath, () => renameWithRelease(output, finalPath));
+      return videoPath;
     }
+    await copyPermissions(output, original);
+    await reachDisk(output);
+    const wanted = join(staging, basename(videoPath));
+    return library.replaceAt(wanted, output, (path) => renameWithRelease(output, path));
   });
   // Other copies may lie there still; then it stays.
   if (replaceOriginal) await rmdir(staging).catch(() => {});

@@ -41,7 +41,10 @@ vi.mock('../../status-controller/queue/processing-state', () => ({
 const markFolderKnown = vi.fn<LibrarySteps['markFolderKnown']>();
 const resolveStampShootDate = vi.fn<LibrarySteps['resolveStampShootDate']>();
 const stampVideoDates = vi.fn<LibrarySteps['stampVideoDates']>();
-const replaceAt: LibrarySteps['replaceAt'] = (_path, bring) => bring();
+const replaceAt: LibrarySteps['replaceAt'] = async (wanted, _draft, bring) => {
+  await bring(wanted);
+  return wanted;
+};
 const library = { markFolderKnown, replaceAt, resolveStampShootDate, stampVideoDates };
 
 const shootDate = new Date('2021-05-06T07:08:09.000Z');
@@ -177,10 +180,10 @@ describe('muting', () => {
     const video = sample('phone.mp4');
     const closing = muteVideo(video, {
       ...library,
-      replaceAt: async (_path, bring) => {
+      replaceAt: async (...args) => {
         removeOpenDrafts();
         expect(readdirSync(join(folder, 'mute'))).toEqual([]);
-        return bring();
+        return replaceAt(...args);
       },
     });
     await expect(closing).rejects.toThrow('ENOENT');

@@ -134,5 +134,5 @@ async function resolveInFolder(
   filePath: string,
   readOverride: FolderOverrideReader,
 ): Promise<ResolvedShootDate | null> {
-  return resolveFileShootDate(filePath, readOverride(dirname(filePath)));
+  return resolveFileShootDate(filePath, await readOverride(dirname(filePath)));
 }

@@ -1,5 +1,3 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import {
   type FolderShootData,
   folderShootDateOverride,
@@ -7,22 +5,22 @@ import {
   SHOOT_DATE_KEY,
 } from '../../../../common/library/shoot-date';
 import { normalizePath } from '../../../../common/paths';
-import { keyLines, textOfHints } from '../folder-data';
+import { keyLines, readFolderText } from '../folder-data';
 
 /** The typed date of a folder, or null when its files speak for themselves. */
-export type FolderOverrideReader = (folderPath: string) => Date | null;
+export type FolderOverrideReader = (folderPath: string) => Promise<Date | null>;
 
 /**
  * Reads each folder's data.txt once. To be made anew for every batch or request, so that it never answers with
  * what the user has changed since.
  */
 export function createFolderOverrideReader(now = new Date()): FolderOverrideReader {
-  const overrides = new Map<string, Date | null>();
+  const overrides = new Map<string, Promise<Date | null>>();
   return (folderPath) => {
     const key = normalizePath(folderPath);
     let override = overrides.get(key);
-    if (override === undefined) {
-      override = folderShootDateOverride(readFolderShootDataSync(folderPath), now);
+    if (!override) {
+      override = readFolderShootData(folderPath).then((data) => folderShootDateOverride(data, now));
       overrides.set(key, override);
     }
     return override;
@@ -30,14 +28,10 @@ export function createFolderOverrideReader(now = new Date()): FolderOverrideRead
 }
 
 /** Never fails: a folder whose file cannot be read has no typed date. An empty line does not clear a date. */
-export function readFolderShootDataSync(folderPath: string): FolderShootData {
+export async function readFolderShootData(folderPath: string): Promise<FolderShootData> {
   const data: FolderShootData = {};
-  try {
-    for (const [key, value] of keyLines(textOfHints(readFileSync(join(folderPath, 'data.txt'))))) {
-      if (value && (key === SHOOT_DATE_KEY || key === SHOOT_DATE_AUTO_KEY)) data[key] = value;
-    }
-  } catch {
-    return {};
+  for (const [key, value] of keyLines(await readFolderText(folderPath).catch(() => ''))) {
+    if (value && (key === SHOOT_DATE_KEY || key === SHOOT_DATE_AUTO_KEY)) data[key] = value;
   }
   return data;
 }

@@ -76,17 +76,18 @@ function noteAll(found: readonly StateRow[]): void {
 /** A file as it was when the index last read it. */
 export interface StoredFile extends FileState {
   path: string;
+  number: number;
 }
 
 /** The file at the path, or all in that folder. */
 export function storedFilesAt(path: string): StoredFile[] {
-  const rows = prepared<{ path: string; mark: string }>(
-    `SELECT file_path AS path, date_tags_of AS mark FROM image_metadata
+  const rows = prepared<{ path: string; number: number; mark: string }>(
+    `SELECT file_path AS path, rowid AS number, date_tags_of AS mark FROM image_metadata
      WHERE (file_path = @path OR ${UNDER_FOLDER}) AND date_tags_of IS NOT NULL`,
   ).all({ path: storedForm(path), ...folderBounds(path) });
-  return rows.map(({ path, mark }) => {
+  return rows.map(({ mark, ...row }) => {
     const [size, mtimeMs] = mark.split(' ').map(Number);
-    return { path, size: size!, mtimeMs: mtimeMs! };
+    return { ...row, size: size!, mtimeMs: mtimeMs! };
   });
 }
 

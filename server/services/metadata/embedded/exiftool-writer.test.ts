@@ -241,6 +241,47 @@ describe('a write', () => {
     expect(readFileSync(path)).toEqual(bytes);
   });
 
+  it.each([1, 2])('leaves a photo whose film behind %i picture(s) would be cut off', async (pictures) => {
+    const path = await picture('film.jpg');
+    const photo = readFileSync(path);
+    const film = Buffer.alloc(100_000, '....ftypmp42');
+    // A phone's list of what it has put there: one entry, which begins and ends so many bytes before the list.
+    const list = (size: number) => {
+      const bytes = Buffer.from(`SEFH${'.'.repeat(24)}SEFT`);
+      const values = [106, 1, 0x0a30_0000, film.length, size, 24];
+      for (const [at, value] of values.entries()) bytes.writeUInt32LE(value, 4 + 4 * at);
+      return bytes;
+    };
+    const parts = Array.from({ length: pictures }, () => photo);
+    writeFileSync(path, Buffer.concat([...parts, film, list(film.length)]));
+    await writeMetadata(path, { title: 'Whole' });
+    expect(readFileSync(path).includes(film)).toBe(true);
+
+    // ExifTool drops what has a damaged list.
+    const damaged = Buffer.concat([...parts, film, list(film.length + 1)]);
+    writeFileSync(path, damaged);
+    await expect(writeMetadata(path, { title: 'New' })).rejects.toThrow('cut off the film');
+    expect(readFileSync(path).equals(damaged)).toBe(true);
+  });
+
+  it("writes into a photo whose camera has put a preview behind it, which goes to the photo's head", async () => {
+    const path = await picture('preview.jpg');
+    const photo = readFileSync(path);
+    // Two directories, and in the second one the camera's own: how long its preview is, and where.
+    const directories = [
+      '4d4d002a00000008 0001 8769000400000001 0000001a 00000000 0001 927c000700000024 0000002c 00000000',
+      '414f43004d4d 0002 0003000400000001 00000000 0004000400000001 00000000 00000000',
+    ];
+    const exif = Buffer.from(directories.join('').replaceAll(' ', ''), 'hex');
+    exif.writeUInt32BE(photo.length, 60);
+    exif.writeUInt32BE(photo.length + exif.length - 2, 72);
+    const head = Buffer.from([0xff, 0xd8, 0xff, 0xe1, 0, exif.length + 8, ...Buffer.from('Exif\0\0')]);
+    writeFileSync(path, Buffer.concat([head, exif, photo.subarray(2), photo]));
+    await writeMetadata(path, { description: 'New' });
+    expect((await parseMetadataFromFile(path)).description).toBe('New');
+    expect(readFileSync(path).indexOf(photo.subarray(4))).toBeLessThan(exif.length + 100);
+  });
+
   it.each([
     ['fill bytes', [0xff, 0xff]],
     ['stray bytes', [1, 2, 3]],

@@ -6,6 +6,7 @@ import { outwaitMidnight } from '../../../../tests/midnight';
 import { busEmit } from '../../../lib/http/event-bus';
 import { todayLocalKey } from '../../reports/daily-report';
 import { closeDatabase } from '../../storage/database';
+import { noteUnfinished } from '../../storage/unfinished-work';
 import {
   adobeStoreRead,
   bumpReportOnRecordedDays,
@@ -206,8 +207,11 @@ test("Getty's batches are summed up only when they were submitted from here", ()
     ],
     'approved',
   );
-  expect(Object.fromEntries(gettyStoreRead.getBatchSubmissionInfo(['B1', 'B2', 'B3']))).toEqual({
+  // Left to its user, who submits by hand.
+  noteUnfinished('getty-submit', 'B4', '{}');
+  expect(Object.fromEntries(gettyStoreRead.getBatchSubmissionInfo(['B1', 'B2', 'B3', 'B4']))).toEqual({
     B1: { approved: 1, rejected: 1 },
     B2: { approved: 0, rejected: 0 },
+    B4: { approved: 0, rejected: 0 },
   });
 });

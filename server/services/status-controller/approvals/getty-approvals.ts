@@ -1,5 +1,6 @@
 import type { Verdict } from '../../../../common/agencies/approvals';
 import { prepared } from '../../storage/database';
+import { listUnfinished } from '../../storage/unfinished-work';
 import { writeRowsInChunks } from '../rows';
 
 interface GettyApproval {
@@ -45,14 +46,15 @@ export function batchUpsertRejectedWithDetails(entries: readonly GettyRejection[
   );
 }
 
-/** The stored verdicts of each batch. Batches that were not submitted from here are left out. */
+/** The stored verdicts of each batch. Those that were neither submitted from here nor left to the user are left out. */
 export function getBatchSubmissionInfo(batchIds: readonly string[]): Map<string, Record<Verdict, number>> {
   const count = (verdict: Verdict) =>
     `(SELECT count(*) FROM getty_approval WHERE batch_id = asked.value AND status = '${verdict}') AS ${verdict}`;
   const rows = prepared<Record<Verdict, number> & { batchId: string }>(
     `SELECT asked.value AS batchId, ${count('approved')}, ${count('rejected')} FROM json_each(?) AS asked
-     WHERE EXISTS (SELECT 1 FROM getty_submissions WHERE batch_id = asked.value)`,
-  ).all(JSON.stringify(batchIds));
+     WHERE EXISTS (SELECT 1 FROM getty_submissions WHERE batch_id = asked.value)
+       OR asked.value IN (SELECT value FROM json_each(?))`,
+  ).all(JSON.stringify(batchIds), JSON.stringify(listUnfinished('getty-submit').map(({ id }) => id)));
   return new Map(rows.map(({ batchId, ...counts }) => [batchId, counts]));
 }
 

@@ -65,6 +65,19 @@ test('finished tasks go when work of their type begins anew, not while some is l
   expect(listTasks().map(({ type }) => type)).toEqual(['getty', 'adobe']);
 });
 
+test('finished tasks of a batch stay for the next one of it, and while the AI has more of it to do', () => {
+  const part = (type: TaskType, batchGroup: string) => addTask({ type, folder: '/p', batchGroup }).id;
+  const described = part('ai', 'job-1');
+  for (const batch of ['job-1', 'job-1', 'job-2']) updateTaskStatus(part('adobe', batch), 'done');
+  const left = () => listTasks(({ type }) => type === 'adobe').map(({ batchGroup }) => batchGroup);
+  expect(left()).toEqual(['job-1', 'job-1', 'job-2']);
+  updateTaskStatus(described, 'done');
+  updateTaskStatus(part('adobe', 'job-2'), 'done');
+  expect(left()).toEqual(['job-2', 'job-2']);
+  add('adobe');
+  expect(left()).toEqual([undefined]);
+});
+
 test('a running task says what happens to a file, else the first queued one', () => {
   add('getty', ['c.jpg', 'e.jpg']);
   claimTask(add('ai', ['a.jpg', 'b.jpg', 'c.jpg']).id);

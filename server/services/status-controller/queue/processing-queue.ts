@@ -10,6 +10,7 @@ import {
   drop,
   firstRecord,
   holdersOf,
+  keepFiles,
   recordOf,
   replaceFiles,
   type TaskRecord,
@@ -34,12 +35,15 @@ type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
 
 let counter = 0;
 
-/** An AI task loses the files that another one holds. With none left it comes back "done" and is not added. */
+/**
+ * An AI task of a page loses the files that another one holds. With none left it comes back "done" and is not added.
+ * That of a step keeps them, and takes them from those of pages that wait.
+ */
 export function addTask({ files: asked = [], options = {}, ...rest }: NewTask): ProcessingQueueTask {
-  const { type, folder } = rest;
+  const { type, folder, stepId } = rest;
   const entries = asked
     .map((file) => ({ file, key: submitFileKey(folder, file) }))
-    .filter(({ key }) => type !== 'ai' || !isInAiWork(key));
+    .filter(({ key }) => type !== 'ai' || stepId || !isInAiWork(key));
   const files = entries.map(({ file }) => file);
   const createdAt = Date.now();
   const id = `sq-${createdAt}-${++counter}`;
@@ -48,11 +52,14 @@ export function addTask({ files: asked = [], options = {}, ...rest }: NewTask): 
     debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
     if (files.length === 0) return { ...task, status: 'done' };
   }
-  // Finished cards stay as the progress of their batch, until new work of their type begins after it.
+  // Finished cards stay as the progress of their batch, until other work of their type begins after it.
   if (!firstRecord((other) => other.type === type && !isTerminal(other.status))) {
-    for (const record of allRecords()) if (record.task.type === type) drop(record);
+    const isOver = ({ batchGroup }: ProcessingQueueTask) =>
+      !batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup));
+    for (const record of allRecords()) if (record.task.type === type && isOver(record.task)) drop(record);
   }
   const keys = entries.map(({ key }) => key);
+  if (type === 'ai' && stepId) takeFromPages(new Set(keys));
   append(task, keys);
   announceChange(folder);
   return { ...task };
@@ -196,9 +203,28 @@ export function repointTasks(hasLeft: (key: string) => boolean, follow: (place: 
   }
 }
 
+function takeFromPages(taken: ReadonlySet<string>): void {
+  const isWaiting = ({ task }: TaskRecord) => task.type === 'ai' && !task.stepId && task.status === 'queued';
+  for (const record of new Set([...taken].flatMap((key) => holdersOf(key).filter(isWaiting)))) {
+    const { task, keys } = record;
+    keepFiles(record, (_, at) => !taken.has(keys[at]!));
+    if (task.files.length === 0) drop(record);
+    announceChange(task.folder);
+  }
+}
+
+/** Then more of the batch may follow. */
+function hasAiWorkLeft(batchGroup: string): boolean {
+  return Boolean(
+    firstRecord((task) => task.type === 'ai' && task.batchGroup === batchGroup && !isTerminal(task.status)),
+  );
+}
+
+/** No longer once it is described: then somebody wants other texts for it, and the rest of its batch may take long. */
 function isInAiWork(key: string): boolean {
   return holdersOf(key).some(
-    ({ task }) => task.type === 'ai' && (task.status === 'queued' || task.status === 'running'),
+    ({ task: { type, status }, completedFiles }) =>
+      type === 'ai' && (status === 'queued' || status === 'running') && !completedFiles.has(key),
   );
 }
 

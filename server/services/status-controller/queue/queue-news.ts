@@ -3,7 +3,7 @@ import { createAnnouncer } from '../../../lib/announcer';
 import { createAudience, type EventStream } from '../../../lib/http/sse-channel';
 import { debugLog, isDebugLogsEnabled } from '../../../lib/logger/debug-log';
 import { broadcastFolderChanged } from '../broadcast';
-import { keepAiTasks } from './kept-ai-tasks';
+import { keepTasks } from './kept-tasks';
 import { allRecords } from './task-list';
 
 const subscribers = createAudience();
@@ -28,5 +28,5 @@ const announce = createAnnouncer(() => {
   subscribers.tell({ type: 'queue:changed', tasks } satisfies QueueFrame);
   for (const folder of changedFolders) broadcastFolderChanged(folder);
   changedFolders.clear();
-  keepAiTasks();
+  keepTasks();
 });

@@ -11,6 +11,13 @@ export interface AdobeContentRelease {
   releaseState: number;
 }
 
+const RELEASE_STATE_REJECTED = 3;
+
+/** A rejected release stays visible, so that its contributor can replace it. */
+export function isOfferable({ isArchived, releaseState }: AdobeContentRelease): boolean {
+  return !isArchived && releaseState !== RELEASE_STATE_REJECTED;
+}
+
 /** Every release in a page's context, hidden and rejected ones too: a file may still name one. */
 export function mapContentReleases(context: unknown): AdobeContentRelease[] {
   const rows = isRecord(context) && isRecord(context.reduxState) && context.reduxState.contentReleases;

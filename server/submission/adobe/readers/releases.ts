@@ -9,7 +9,7 @@ import {
   type ReleaseListReader,
   type ReleasesRead,
 } from '../../core/release-list-reader';
-import { type AdobeContentRelease, mapContentReleases } from '../portal/content-releases';
+import { type AdobeContentRelease, isOfferable, mapContentReleases } from '../portal/content-releases';
 import { extractReactContext } from '../portal/react-context';
 import { PORTAL_URLS } from '../portal/urls';
 
@@ -18,7 +18,6 @@ const SESSION = { profile: PROFILE_DIRS.adobe, cookieDomain: AGENCIES.adobe.cook
 
 const RELEASE_STATE_PENDING_APPROVE = 0;
 const RELEASE_STATE_APPROVED = 2;
-const RELEASE_STATE_REJECTED = 3;
 /** 10 is seen on releases that are in use; what it means is not known. The set only decides the mark. */
 const RELEASE_STATES_RECOGNISED = new Set([RELEASE_STATE_PENDING_APPROVE, RELEASE_STATE_APPROVED, 10]);
 
@@ -55,13 +54,11 @@ async function readAdobeReleases(): Promise<ReleasesRead<AdobeRelease>> {
 
 /** What we cannot decode is offered, marked, and in its place: the newest release is the likeliest to be wanted. */
 function filterOfferable(releases: readonly AdobeContentRelease[]): AdobeRelease[] {
-  return releases
-    .filter(({ isArchived, releaseState }) => !isArchived && releaseState !== RELEASE_STATE_REJECTED)
-    .map(({ id, title, creationDate, releaseState, visibilityKnown }) => ({
-      id,
-      title,
-      creationDate,
-      releaseState,
-      recognised: visibilityKnown && RELEASE_STATES_RECOGNISED.has(releaseState),
-    }));
+  return releases.filter(isOfferable).map(({ id, title, creationDate, releaseState, visibilityKnown }) => ({
+    id,
+    title,
+    creationDate,
+    releaseState,
+    recognised: visibilityKnown && RELEASE_STATES_RECOGNISED.has(releaseState),
+  }));
 }

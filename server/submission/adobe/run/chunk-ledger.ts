@@ -5,7 +5,7 @@ import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import { ABORTED_ERROR } from '../../../../common/jobs/history';
 import { commitBatch, failBatch } from '../../../services/status-controller';
-import { recordChunk } from '../../core/chunk-record';
+import { dryRunError, recordChunk } from '../../core/chunk-record';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
 import { acceptedIds, recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
@@ -126,7 +126,7 @@ export function openLedger(
       failed: Math.max(0, paths.size - imagesSubmitted - deferred),
       skipped: deferred,
       limit_hit: result.limitReached === true,
-      error,
+      error: run.dryRun ? dryRunError(imagesSubmitted, error) : error,
       failed_files: toSend.size > 0 ? [...toSend].map(pathOf) : undefined,
       ...held,
       failure_reasons: {

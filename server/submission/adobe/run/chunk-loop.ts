@@ -24,12 +24,7 @@ import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './c
 import { deliver } from './delivery';
 import { planChunks, withLatestMetadata } from './plan';
 import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
-import {
-  type AdobeChunkRun,
-  createAdobeChunkRun,
-  type PreparedChunk,
-  prepareAdobeChunk,
-} from './same-name-check';
+import { type PreparedChunk, prepareAdobeChunk } from './same-name-check';
 import { adobeSubmitBatch } from './submit-batch';
 import { noteUnseenDeliveries } from './unseen-deliveries';
 
@@ -37,7 +32,6 @@ const NOTHING_ARRIVED = 'No file of this batch reached Adobe Stock';
 
 /** A chunk whose delivery has begun always gets its records, also after a stop. */
 export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): Promise<'ended' | 'stopped'> {
-  const state = createAdobeChunkRun();
   for (const [place, planned] of plan.entries()) {
     if (run.signal.aborted) return 'stopped';
     if (place > 0) {
@@ -46,7 +40,7 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
       await noteUnseenDeliveries(run);
     }
     const label = `Batch ${place + 1}/${plan.length} [${planned.contentType}](${planned.metas.length})`;
-    const result = await runChunk(run, state, { ...planned, label, startedAt: new Date().toISOString() });
+    const result = await runChunk(run, { ...planned, label, startedAt: new Date().toISOString() });
     if (result === 'stopped') return 'stopped';
     if (result === 'nothing-to-submit') continue;
 
@@ -62,10 +56,9 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
 
 async function runChunk(
   run: AdobeRun,
-  state: AdobeChunkRun,
   planned: Chunk,
 ): Promise<BatchSubmitResult | 'stopped' | 'nothing-to-submit'> {
-  const prepared = await prepareAdobeChunk(run, state, planned);
+  const prepared = await prepareAdobeChunk(run, planned);
   if (!prepared) return 'stopped';
   if (prepared.metas.length === 0) return 'nothing-to-submit';
   const whole = { ...planned, ...prepared };

@@ -9,6 +9,7 @@ import type { SftpConfig } from '../../transfer/sftp/sftp-session';
 import type { AdobeFileMeta } from '../portal/batch-info';
 import type { StepReporter } from '../portal/batch-result';
 import type { AdobeContentType } from '../portal/content-flags';
+import type { AdobeListEntry } from '../portal/requests/list-entries';
 import type { StopGrace } from './stop-grace';
 
 export type Route =
@@ -22,6 +23,8 @@ export interface AdobeRun extends RecordingRun {
   contentTypeOverride?: ContentTypePick;
   /** The paths that were stored as submitted when the run began. */
   submittedBefore: Set<string>;
+  /** What waited at the portal when its list was last read to the end. */
+  lastWholeList: readonly AdobeListEntry[];
   summary: PipelineSummary;
   signal: AbortSignal;
   grace: StopGrace;

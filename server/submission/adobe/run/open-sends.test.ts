@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { updateFilePathInDb } from '../../../services/library/records/rekey-file';
-import { clearStatus, setStatus } from '../../../services/status-controller';
+import { getHistoryByAgency } from '../../../services/schedule/submission-history';
+import { adobeStoreRead, clearStatus, setStatus } from '../../../services/status-controller';
 import { closeDatabase } from '../../../services/storage/database';
 import { emptySummary } from '../../core/run-voice';
 import { isRemembered, recordInFlight, recordLeaving } from '../../core/same-name/portal-session-memory';
@@ -21,7 +22,15 @@ const DELETED = { status: 200, redirected: false, finalUrl: '', text: '{"status"
 
 async function going(...names: string[]) {
   const { signal } = new AbortController();
-  const run = { agency: 'adobe', folder: '/p', emit() {}, signal, summary: emptySummary(), session: {} };
+  const run = {
+    agency: 'adobe',
+    folder: '/p',
+    emit() {},
+    signal,
+    summary: emptySummary(),
+    session: {},
+    submittedBefore: new Set(),
+  };
   const metas = names.map((file) => ({ file, absPath: `/p/${file}` }));
   const plan = [{ contentType: 'none', metas }] as PlannedChunk[];
   const left = await settleEarlierSends(run as unknown as AdobeRun, plan, false);
@@ -53,6 +62,15 @@ it.each([
   recordLeaving('adobe', leaving);
   expect(await going('a.jpg')).toEqual(['a.jpg']);
   expect(isRemembered('adobe', 'a.jpg')).toBe(isWaiting);
+});
+
+it('stores a file as submitted on which there is a verdict, though its owner has taken it off sale since', async () => {
+  vi.mocked(fetchAdobeContentHistories).mockResolvedValueOnce([DELETED]);
+  noteSends([{ name: 'sold.jpg', path: '/p/sold.jpg', id: '7' }]);
+  adobeStoreRead.batchUpsertApproval(['7'], 'approved');
+  expect(await going('sold.jpg')).toEqual([]);
+  expect(adobeStoreRead.getStatusForFiles(['/p/sold.jpg']).get('/p/sold.jpg')?.status).toBe('submitted');
+  expect(getHistoryByAgency('adobe')).toMatchObject([{ submitted: 1, file_count: 1 }]);
 });
 
 it('is told about every file that a run with Auto Submit off has left, however many they are', async () => {

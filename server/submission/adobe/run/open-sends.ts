@@ -43,7 +43,7 @@ const READ_BACK_LOOKS = 3;
 const READ_BACK_PAUSE_MS = 2000;
 
 const SEND_UNCONFIRMED_MESSAGE =
-  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or look on Adobe. If it is there, use Mark as Submitted in CVO, else clear its status.';
+  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or look on Adobe. If it still waits there, submit it first, then use Mark as Submitted in CVO. If it is not there at all, clear its status.';
 
 export interface OpenSend {
   name: string;
@@ -123,7 +123,8 @@ export async function settleEarlierSends(
   );
   if (force) return [...plan];
 
-  for (const { name } of taken) emitFile(run.emit, name, 'skipped', { error: 'Already submitted' });
+  for (const { name } of taken)
+    emitFile(run.emit, name, 'skipped', { error: 'Already submitted', sentBefore: true });
   run.summary.totalFiles -= taken.length;
   run.summary.skipped += taken.length;
   const leftOut = new Set(pathsOf([...taken, ...pending, ...unknown]));
@@ -223,7 +224,10 @@ async function askFates({ session }: AdobeRun, all: readonly OpenSend[]) {
     log(`Could not ask about ${countOf(sends.length)} sent: ${errorText(error)}`);
   }
   const fates: Record<Fate, KnownSend[]> = { taken: [], pending: [], gone: [], unknown: [] };
-  for (const [place, send] of sends.entries()) fates[fateOf(answers[place])].push(send);
+  // What had a verdict was submitted, though its owner may have taken it off sale since.
+  const verdicts = adobeStoreRead.getApprovalForFileIds(sends.map(({ id }) => id));
+  for (const [place, send] of sends.entries())
+    fates[verdicts.has(send.id) ? 'taken' : fateOf(answers[place])].push(send);
   return { ...fates, unknown: [...fates.unknown, ...all.filter((send) => !hasId(send))] };
 }
 

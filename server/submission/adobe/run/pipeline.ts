@@ -12,7 +12,6 @@ import {
   emitStage,
   emptySummary,
 } from '../../core/run-voice';
-import { runSubmitFlow } from '../../core/submit-flow';
 import { adobeCloseBrowser, adobeOpenBrowser } from '../portal/session/portal-browser';
 import { runChunks } from './chunk-loop';
 import { type AdobeRun, log, logError } from './context';
@@ -23,17 +22,16 @@ import { createStopGrace } from './stop-grace';
 import { noteUnseenDeliveries } from './unseen-deliveries';
 
 /** Takes files to Adobe Stock. Its caller tells the page of what it throws. */
-export const runAdobePipeline: TrackedRun = (options, emit, signal) =>
-  runSubmitFlow('adobe', async () => {
-    try {
-      await submitFiles(options, emit, signal);
-    } catch (error) {
-      // A stop closes the browser, and whatever step was under way throws.
-      if (signal.aborted) return log(`Stopped: ${errorText(error)}`);
-      logError(`Pipeline error: ${errorText(error)}`);
-      throw error;
-    }
-  });
+export const runAdobePipeline: TrackedRun = async (options, emit, signal) => {
+  try {
+    await submitFiles(options, emit, signal);
+  } catch (error) {
+    // A stop closes the browser, and whatever step was under way throws.
+    if (signal.aborted) return log(`Stopped: ${errorText(error)}`);
+    logError(`Pipeline error: ${errorText(error)}`);
+    throw error;
+  }
+};
 
 async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSignal): Promise<void> {
   const { folder, dryRun, headless, force, runId, runLog } = options;
@@ -41,7 +39,8 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
 
   emitStage(emit, 'scanning', `Scanning ${folder} for images…`);
   const found = await resolvePipelineFiles(folder, options.files);
-  emitNews(emit, { type: 'pipeline:started', agency: 'adobe', folder, totalFiles: found.length, runId });
+  const totalFiles = found.length;
+  emitNews(emit, { type: 'pipeline:started', agency: 'adobe', folder, totalFiles, runId, dryRun });
   log(`scan: ${found.length} files in ${folder}`);
   if (found.length === 0) return emitCompleted(emit, 'No images found in folder.', summary);
 
@@ -80,6 +79,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
     dryRun,
     contentTypeOverride: options.contentTypeOverride,
     submittedBefore,
+    lastWholeList: [],
     summary,
     signal,
     grace,

@@ -32,6 +32,7 @@ export async function readFileMetas(
     if (lack) {
       emitFile(emit, named.basename, 'skipped', { error: lack });
       summary.skipped++;
+      summary.incomplete = (summary.incomplete ?? 0) + 1;
       continue;
     }
     metas.push({

@@ -2,14 +2,11 @@
  * Adobe binds a delivery to a pending entry by its name. So no file goes out while another's unsubmitted entry
  * bears that name, or while an earlier delivery of it may still turn up.
  */
-import type { Page } from 'puppeteer-core';
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { sleep } from '../../../lib/waits';
 import { emitBrowser } from '../../core/run-voice';
 import {
-  acceptedFor,
   acceptedIds,
-  isRemembered,
   markArrived,
   recordInFlight,
   rememberedKeys,
@@ -26,12 +23,6 @@ import type { AdobeRun, Chunk } from './context';
 const ACCEPTED_COPY_POLL_MS = 5000;
 const ACCEPTED_COPY_WAIT_MS = 60_000;
 
-/** What one chunk's check leaves to the next, so that they can share a read of the list. */
-export interface AdobeChunkRun {
-  uploadedKeys: Set<string>;
-  lastRead?: PendingListRead;
-}
-
 export interface PreparedChunk {
   metas: AdobeFileMeta[];
   exec: AdobeBatchExecutor;
@@ -39,27 +30,13 @@ export interface PreparedChunk {
   cleanNames: Set<string>;
 }
 
-export function createAdobeChunkRun(): AdobeChunkRun {
-  return { uploadedKeys: new Set() };
-}
-
 /** Reports and records the files that it refuses. Null after a stop. */
-export async function prepareAdobeChunk(
-  run: AdobeRun,
-  state: AdobeChunkRun,
-  chunk: Chunk,
-): Promise<PreparedChunk | null> {
-  const { signal } = run;
-  const exec = createAdobeBatchExecutor(run.session.page, { signal });
+export async function prepareAdobeChunk(run: AdobeRun, chunk: Chunk): Promise<PreparedChunk | null> {
+  const exec = createAdobeBatchExecutor(run.session.page, { signal: run.signal });
   const names = chunk.metas.map(({ file }) => file);
-  const outdates = (name: string) =>
-    acceptedFor('adobe', name).length > 0 ||
-    (state.uploadedKeys.has(sameNameKey(name)) && (run.dryRun || isRemembered('adobe', name)));
-  const reused = state.lastRead?.complete && !names.some(outdates) ? state.lastRead : undefined;
   const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
-  const checked = await guardAdobeChunk({ page: run.session.page, exec, signal, say }, names, reused);
+  const checked = await guardAdobeChunk({ run, exec, say }, names);
   if (!checked) return null;
-  state.lastRead = checked.read;
 
   const refused = chunk.metas.flatMap(({ file, absPath }) => {
     const kind = checked.refused.get(file);
@@ -72,7 +49,6 @@ export async function prepareAdobeChunk(
 
   const kept = names.filter((name) => !checked.refused.has(name));
   recordInFlight('adobe', kept);
-  for (const name of kept) state.uploadedKeys.add(sameNameKey(name));
   return {
     metas: chunk.metas.filter(({ file }) => !checked.refused.has(file)),
     exec,
@@ -81,15 +57,14 @@ export async function prepareAdobeChunk(
 }
 
 interface Guard {
-  /** On the uploads page. */
-  page: Page;
+  /** Its page is on the uploads. */
+  run: AdobeRun;
   exec: AdobeBatchExecutor;
-  signal: AbortSignal;
   say(line: string): void;
 }
 
-async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingListRead) {
-  const { signal, say } = guard;
+async function guardAdobeChunk(guard: Guard, names: string[]) {
+  const { run, say } = guard;
   const { keys: remembered, expired } = rememberedKeys('adobe');
   for (const name of expired) say(`${name} no longer treated as arriving`);
   const accepted = acceptedIds('adobe');
@@ -98,7 +73,8 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
   const uncheckedWhy = new Map<string, string>();
 
   function judge(files: string[], listing: PendingListRead) {
-    const plan = planSameNameGuard({ files, listing, remembered, accepted });
+    const { lastWholeList: lastWhole } = run;
+    const plan = planSameNameGuard({ files, listing, lastWhole, remembered, accepted });
     markArrived('adobe', plan.arrivedKeys);
     for (const key of plan.arrivedKeys) remembered.delete(key);
     for (const name of files) uncheckedWhy.delete(name);
@@ -109,31 +85,27 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
     return plan;
   }
 
-  let read = reused ?? (await readAfresh(guard));
+  // The user goes on at the portal during a run, so what an earlier chunk has read tells too little.
+  const read = await readList(guard);
   if (!read) return null;
+  if (read.complete) run.lastWholeList = read.entries;
   let { lagging } = judge(names, read);
 
   // The portal goes on listing a file for a while after it has accepted it.
   const start = Date.now();
   let polls = 0;
-  for (let isStale = Boolean(reused); lagging.length > 0; isStale = false) {
-    if (!isStale) {
-      if (
-        polls * ACCEPTED_COPY_POLL_MS >= ACCEPTED_COPY_WAIT_MS ||
-        Date.now() - start >= ACCEPTED_COPY_WAIT_MS
-      )
-        break;
-      const copies = `${lagging.length} accepted ${lagging.length === 1 ? 'copy' : 'copies'}`;
-      if (polls++ === 0)
-        say(`Waiting for Adobe to take ${copies} off its upload list: ${lagging.join(', ')}`);
-      await sleep(ACCEPTED_COPY_POLL_MS, signal);
-    }
-    const wantedKeys = new Set(lagging.map(sameNameKey));
-    const fresh = await readAfresh(guard, wantedKeys);
+  while (
+    lagging.length > 0 &&
+    polls * ACCEPTED_COPY_POLL_MS < ACCEPTED_COPY_WAIT_MS &&
+    Date.now() - start < ACCEPTED_COPY_WAIT_MS
+  ) {
+    const copies = `${lagging.length} accepted ${lagging.length === 1 ? 'copy' : 'copies'}`;
+    if (polls++ === 0) say(`Waiting for Adobe to take ${copies} off its upload list: ${lagging.join(', ')}`);
+    await sleep(ACCEPTED_COPY_POLL_MS, run.signal);
+    const fresh = await readList(guard, new Set(lagging.map(sameNameKey)));
     if (!fresh) return null;
     const plan = judge(lagging, fresh);
     lagging = [...plan.lagging, ...plan.unchecked];
-    read = forReuse(fresh, wantedKeys);
     if ((await guard.exec.ensureCleared()).kind === 'denied') break;
   }
   for (const name of lagging)
@@ -143,7 +115,7 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
 
   if (uncheckedWhy.size > 0) {
     // Another's copy would take this file's texts, and might pass for it. The open page still shows the newest.
-    const entries = (await readPageUploads(guard.page)) ?? [];
+    const entries = (await readPageUploads(run.session.page)) ?? [];
     const files = [...uncheckedWhy.keys()];
     const shown = planSameNameGuard({ files, listing: { entries, complete: false }, remembered, accepted });
     for (const name of shown.onPortal) {
@@ -155,27 +127,20 @@ async function guardAdobeChunk(guard: Guard, names: string[], reused?: PendingLi
     const list = names.filter((name) => uncheckedWhy.get(name) === reason).join(', ');
     say(`Could not check Adobe's upload list for same-name files (${reason}) — uploading anyway: ${list}`);
   }
-  return { read, refused, clean };
+  return { refused, clean };
 }
 
-/** Null after a stop. */
-async function readAfresh(
-  { exec, signal, say }: Guard,
+/** Ends once it has seen all that is wanted, if that is told. Null after a stop. */
+async function readList(
+  { run, exec, say }: Guard,
   wantedKeys?: Set<string>,
 ): Promise<PendingListRead | null> {
   const clearance = await exec.ensureCleared();
   if (clearance.kind === 'aborted') return null;
   if (clearance.kind === 'denied')
     return { entries: [], complete: false, pagesRead: 0, reason: clearance.reason };
-  const read = await scanAdobePendingList(exec, { wantedKeys, signal });
+  const read = await scanAdobePendingList(exec, { wantedKeys, signal: run.signal });
   if (read.kind === 'aborted') return null;
   say(`Checked Adobe's upload list for same-name files: ${read.pagesRead} page(s)`);
   return read;
-}
-
-/** A read that found all it wanted may have stopped short, and must not stand in for the whole list. */
-function forReuse(read: PendingListRead, wantedKeys: ReadonlySet<string>): PendingListRead {
-  const listed = new Set(read.entries.map(({ originalName }) => sameNameKey(originalName)));
-  if (!read.complete || [...wantedKeys].some((key) => !listed.has(key))) return read;
-  return { ...read, complete: false, reason: 'the last re-read stopped once the accepted copies were seen' };
 }

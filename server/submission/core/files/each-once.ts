@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { pathKey } from '../../../lib/path-key';
 import { isSameEntry } from '../../../services/library/files/file-transfer';
+import { followAtOnce } from '../../../services/library/watch/file-changes';
 
 /**
  * Keeps the first of the items that mean the same file, or a run would deliver it once for each. Names that differ
@@ -28,7 +29,12 @@ async function isAmong(path: string, others: readonly string[]): Promise<boolean
   return false;
 }
 
-/** For runs whose files are names in one folder. */
-export async function withEachOnce<Run extends { folder: string; files: string[] }>(run: Run): Promise<Run> {
-  return { ...run, files: await eachOnce(run.files, (name) => resolve(run.folder, name)) };
+/**
+ * What a run begins with whose files are names in one folder: it takes each of them once, and what is stored about them is
+ * where they are.
+ */
+export async function takeFiles<Run extends { folder: string; files: string[] }>(run: Run): Promise<Run> {
+  const pathOf = (name: string) => resolve(run.folder, name);
+  await followAtOnce(run.files.map(pathOf));
+  return { ...run, files: await eachOnce(run.files, pathOf) };
 }

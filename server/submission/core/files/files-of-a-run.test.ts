@@ -20,6 +20,7 @@ import { draftIn } from '../../../lib/drafts';
 import { deleteFiles, moveFiles, renameFiles } from '../../../services/library/files/file-operations';
 import {
   dropPendingFileChanges,
+  forgetVanished,
   queueFileAdd,
   queueFileDelete,
 } from '../../../services/library/watch/file-changes';
@@ -35,7 +36,7 @@ import { selectFiles } from '../../getty/run/file-selection';
 import { listMediaFiles, pipelineFileAt, resolvePipelineFiles } from '../pipeline-shared';
 import { collectImagesRecursive } from './collect-images';
 import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './collision-guard';
-import { withEachOnce } from './each-once';
+import { takeFiles } from './each-once';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
 
@@ -84,7 +85,7 @@ it('takes each file once, however its entries spell it, and namesakes that lie s
   // As a disk does that ignores letter case.
   linkSync(path, upper);
   expect(await taken()).toEqual([path]);
-  expect((await withEachOnce({ folder, files: ['A.JPG', 'a.jpg', 'sub/b.jpg'] })).files).toEqual([
+  expect((await takeFiles({ folder, files: ['A.JPG', 'a.jpg', 'sub/b.jpg'] })).files).toEqual([
     'A.JPG',
     'sub/b.jpg',
   ]);
@@ -188,7 +189,10 @@ it.each([
   expect(events).toMatchObject([{ fileName: 'a.jpg', status: 'skipped', error }]);
 });
 
-it('sends no submitted file again that another program has moved a moment ago', async () => {
+it.each([
+  ['a moment ago', async () => 0],
+  ['and that is just being looked for', forgetVanished],
+])('sends no submitted file again that another program has moved %s', async (_, look) => {
   addWorkspace(folder);
   invalidateSourceRoots();
   const [from, to] = [put('a.mp4'), join(dirname(put('Done/b.mp4')), 'a.mp4')];
@@ -198,7 +202,9 @@ it('sends no submitted file again that another program has moved a moment ago', 
   renameSync(from, to);
   queueFileDelete(from);
   queueFileAdd(to);
+  const looking = look();
   expect(await leaveOutSubmitted('adobe', [pipelineFileAt(to)], false, () => {})).toEqual([]);
+  await looking;
   dropPendingFileChanges(() => true);
 });
 

@@ -6,7 +6,7 @@ import {
 } from '../../../../common/agencies/content-type';
 import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
 import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
-import { followAllAtOnce } from '../../../services/library/watch/file-changes';
+import { followAtOnce } from '../../../services/library/watch/file-changes';
 import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { resolveImageFlags } from '../../../services/metadata/folder-flags';
 import { isVideoFile } from '../../../services/sources/scanner';
@@ -26,13 +26,14 @@ export async function leaveOutSubmitted(
   force: boolean,
   emit: Emit,
 ): Promise<PipelineFile[]> {
-  await followAllAtOnce();
-  const stored = storeReadOf(agency).getStatusForFiles(files.map(({ absPath }) => absPath));
+  const paths = files.map(({ absPath }) => absPath);
+  await followAtOnce(paths);
+  const stored = storeReadOf(agency).getStatusForFiles(paths);
   return files.filter(({ absPath, basename }) => {
     const status = stored.get(absPath)?.status;
     if (statusRank(status) !== SUBMITTED_RANK) return true;
     const error = force ? `Was ${status} — force re-processing` : `Already ${status}`;
-    emitFile(emit, basename, 'skipped', { error });
+    emitFile(emit, basename, 'skipped', { error, sentBefore: true });
     return force;
   });
 }

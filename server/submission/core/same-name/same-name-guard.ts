@@ -10,9 +10,14 @@ export function sameNameKey(name: string): string {
   return name.normalize('NFC').toLowerCase();
 }
 
+interface ListedFile {
+  originalName: string;
+  id: string | number;
+}
+
 /** One read of the portal's list of unsubmitted files. */
 interface PendingListing {
-  entries: readonly { originalName: string; id: string | number }[];
+  entries: readonly ListedFile[];
   complete: boolean;
 }
 
@@ -34,13 +39,15 @@ export interface SameNamePlan {
 interface SameNameInput {
   files: readonly string[];
   listing: PendingListing;
+  /** What the last whole read has listed. Where this one is not whole, the user's own files there still count. */
+  lastWhole?: readonly ListedFile[];
   remembered: ReadonlySet<string>;
   accepted: ReadonlySet<string>;
   keyOf?: NameKeyOf;
 }
 
 export function planSameNameGuard(input: SameNameInput): SameNamePlan {
-  const { files, listing, remembered, accepted, keyOf = sameNameKey } = input;
+  const { files, listing, lastWhole = [], remembered, accepted, keyOf = sameNameKey } = input;
   const listed = new Set<string>();
   const unaccepted = new Set<string>();
   for (const { originalName, id } of listing.entries) {
@@ -48,11 +55,14 @@ export function planSameNameGuard(input: SameNameInput): SameNamePlan {
     listed.add(key);
     if (!accepted.has(String(id))) unaccepted.add(key);
   }
+  const wereWaiting = lastWhole.filter(({ id }) => !accepted.has(String(id)));
+  const listedBefore = new Set(wereWaiting.map(({ originalName }) => keyOf(originalName)));
 
   function outcomeOf(key: string): keyof SameNamePlan {
     if (listed.has(key)) return unaccepted.has(key) ? 'onPortal' : 'lagging';
     if (remembered.has(key)) return 'mayArrive';
-    return listing.complete ? 'proceed' : 'unchecked';
+    if (listing.complete) return 'proceed';
+    return listedBefore.has(key) ? 'onPortal' : 'unchecked';
   }
 
   const keys = new Set(files.map((name) => keyOf(name)));

@@ -20,17 +20,21 @@ it.each([true, false])('plans a chunk after a read (complete: %s)', (complete) =
   const listed = { 'CAF\u00c9.jpg': 1, 'two.jpg': 2, 'TWO.jpg': 3, 'lag.jpg': 4, 'free.png': 5 };
   const entries = Object.entries(listed).map(([originalName, id]) => ({ originalName, id }));
   const plan = planSameNameGuard({
-    files: ['cafe\u0301.jpg', 'two.jpg', 'lag.jpg', 'late.jpg', 'free.jpg'],
+    files: ['cafe\u0301.jpg', 'two.jpg', 'lag.jpg', 'late.jpg', 'free.jpg', 'known.jpg', 'left.jpg'],
     listing: { entries, complete },
+    lastWhole: [
+      { originalName: 'Known.jpg', id: 6 },
+      { originalName: 'left.jpg', id: 4 },
+    ],
     remembered: new Set(['lag.jpg', 'late.jpg']),
     accepted: new Set(['3', '4']),
   });
   expect(plan).toEqual({
-    onPortal: ['cafe\u0301.jpg', 'two.jpg'],
+    onPortal: ['cafe\u0301.jpg', 'two.jpg', ...(complete ? [] : ['known.jpg'])],
     lagging: ['lag.jpg'],
     mayArrive: ['late.jpg'],
-    proceed: complete ? ['free.jpg'] : [],
-    unchecked: complete ? [] : ['free.jpg'],
+    proceed: complete ? ['free.jpg', 'known.jpg', 'left.jpg'] : [],
+    unchecked: complete ? [] : ['free.jpg', 'left.jpg'],
     arrivedKeys: ['lag.jpg'],
   });
 });

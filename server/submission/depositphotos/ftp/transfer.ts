@@ -73,7 +73,7 @@ async function transfer(
 
   function onProgress({ fileName: name, status, error }: UploadProgress): void {
     if (!undecided.has(name) || status === 'retrying') return;
-    if (status !== 'error') noteLeaving(folder, name, status === 'completed');
+    noteLeaving(folder, name, status === 'completed');
     if (status === 'uploading') return void inFlight.add(name);
     if (status === 'error') fail(name, error || 'unknown error');
     else {

@@ -57,7 +57,7 @@ export async function settleOpenSubmits(
     for (const entry of went.flatMap(({ filePath }) => entriesAt({ absPath: filePath }))) {
       left.add(entry);
       summary.skipped++;
-      emitFile(emit, entry.file, 'skipped', { error: 'Already submitted' });
+      emitFile(emit, entry.file, 'skipped', { error: 'Already submitted', sentBefore: true });
     }
 
     // A forced run is the way out, should the portal never tell.

@@ -4,7 +4,7 @@ import { debugError } from '../../../lib/logger/debug-log';
 import { wordMissing } from '../../../services/storage/settings';
 import { installPopupDismisser } from '../../browser/page-steps';
 import { withSession } from '../../browser/session';
-import type { PipelineOptions } from '../../core/agency';
+import type { PipelineOptions, TrackedRun } from '../../core/agency';
 import { CONTENT_TYPE_ORDER } from '../../core/files/batch-grouping';
 import { cutIntoChunks, gettyCollisionKey } from '../../core/files/collision-guard';
 import { leaveOutSubmitted } from '../../core/files/run-files';
@@ -18,7 +18,6 @@ import {
   emitStage,
   emptySummary,
 } from '../../core/run-voice';
-import { runSubmitFlow } from '../../core/submit-flow';
 import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from '../language';
 import { throughPage } from '../portal/preferences';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
@@ -30,21 +29,19 @@ import { closeOnStop } from './stop-guard';
 
 const GETTY_MAX_BATCH_SIZE = 50;
 
-export function runGettyPipeline(options: PipelineOptions, emit: Emit, signal: AbortSignal): Promise<void> {
-  return runSubmitFlow('getty', async () => {
-    const summary = emptySummary();
-    try {
-      const closingLine = await submitFiles(options, summary, emit, signal);
-      logRun(`Summary: ${JSON.stringify(summary)}`);
-      emitCompleted(emit, closingLine, summary);
-    } catch (error) {
-      debugError(LOG_TAGS.getty, `Pipeline error: ${errorText(error)}`);
-      // A stop is told by the run's owner.
-      if (!signal.aborted) emitError(emit, 'error', errorText(error));
-      throw error;
-    }
-  });
-}
+export const runGettyPipeline: TrackedRun = async (options, emit, signal) => {
+  const summary = emptySummary();
+  try {
+    const closingLine = await submitFiles(options, summary, emit, signal);
+    logRun(`Summary: ${JSON.stringify(summary)}`);
+    emitCompleted(emit, closingLine, summary);
+  } catch (error) {
+    debugError(LOG_TAGS.getty, `Pipeline error: ${errorText(error)}`);
+    // A stop is told by the run's owner.
+    if (!signal.aborted) emitError(emit, 'error', errorText(error));
+    throw error;
+  }
+};
 
 /** Gives the run's last line. */
 async function submitFiles(
@@ -53,10 +50,11 @@ async function submitFiles(
   emit: Emit,
   signal: AbortSignal,
 ): Promise<string> {
-  const { folder, runId } = options;
+  const { folder, runId, dryRun } = options;
   emitStage(emit, 'scanning', `Scanning ${folder} for images…`);
   const files = await selectFiles(folder, options.files);
-  emitNews(emit, { type: 'pipeline:started', agency: 'getty', folder, totalFiles: files.length, runId });
+  const totalFiles = files.length;
+  emitNews(emit, { type: 'pipeline:started', agency: 'getty', folder, totalFiles, runId, dryRun });
   if (files.length === 0) return 'No images found in folder.';
 
   summary.totalFiles = files.length;

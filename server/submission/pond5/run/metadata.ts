@@ -17,7 +17,10 @@ export function buildRows(run: Pond5Run, names: readonly string[]): Pond5CsvRow[
   const count = run.options.files.length;
   emitStage(run.emit, 'csv-generation', `Building Pond5 metadata rows for ${count} file(s)…`);
   const { rows, skipped } = readRows(run, names);
-  for (const { path, reason } of skipped) skipFile(run, basename(path), reason);
+  for (const { path, reason } of skipped) {
+    skipFile(run, basename(path), reason);
+    if (reason === 'no metadata to apply') run.withoutTexts.push(basename(path));
+  }
   return rows;
 }
 

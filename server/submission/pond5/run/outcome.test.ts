@@ -57,7 +57,7 @@ it.each<[number, ApplyCsvResult | undefined, Partial<SummaryInput>, string, 'war
   ],
 ])('words %i rows with %j and %j', (rowsSent, result, given, text, outcome) => {
   const shortfall = pond5ApplyShortfall({ rowsSent, notFoundInRows: given.notFound?.length ?? 0, result });
-  const lists = { stillProcessing: [], notFound: [], failed: [], raw: [] };
+  const lists = { stillProcessing: [], notFound: [], failed: [], raw: [], withoutTexts: [] };
   const skipped = { heldBack: [], nameTaken: [], nameListed: [], marked: [] };
   const input: SummaryInput = {
     mode: 'upload-apply',

@@ -30,6 +30,8 @@ export interface SummaryInput {
   /** Marked as uploaded, and listed no more. */
   marked: readonly string[];
   raw: readonly string[];
+  /** Have no metadata, and so were not sent either. */
+  withoutTexts: readonly string[];
 }
 
 export const RUN_STOPPED = 'Pond5 run stopped.';
@@ -70,9 +72,19 @@ export function stoppedText({ sent, heldBack }: Pick<Pond5Run, 'sent' | 'heldBac
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
-  const { shortfall, stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked, raw } =
-    input;
-  const leftovers = [stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked, raw];
+  const { shortfall, stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked } = input;
+  const { raw, withoutTexts } = input;
+  const leftovers = [
+    stillProcessing,
+    failed,
+    notFound,
+    heldBack,
+    nameTaken,
+    nameListed,
+    marked,
+    raw,
+    withoutTexts,
+  ];
   const hasLeftovers = leftovers.some((names) => names.length > 0);
   return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
 }
@@ -91,7 +103,8 @@ export function skippedNotes({
   nameListed,
   marked,
   raw,
-}: Pick<SummaryInput, 'heldBack' | 'nameTaken' | 'nameListed' | 'marked' | 'raw'>): string {
+  withoutTexts,
+}: Pick<SummaryInput, 'heldBack' | 'nameTaken' | 'nameListed' | 'marked' | 'raw' | 'withoutTexts'>): string {
   const listed = note(nameListed, 'file(s) skipped because Pond5 lists a clip of that name');
   return [
     heldBackNote(heldBack),
@@ -105,6 +118,10 @@ export function skippedNotes({
       'file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them)',
     ),
     rawNote(raw),
+    note(
+      withoutTexts,
+      'file(s) skipped because they have no title, description or keywords (add some, then run again)',
+    ),
   ].join('');
 }
 
@@ -129,12 +146,19 @@ export function nothingToApplyText(names: readonly string[]): string {
   return `${names.length} skipped: no metadata to apply. Nothing was sent to Pond5 — add a title, a description or keywords, then run again.`;
 }
 
-function unsentOpener({ heldBack, nameTaken, nameListed, marked: { length: marked } }: SummaryInput): string {
+function unsentOpener({
+  heldBack,
+  nameTaken,
+  nameListed,
+  marked: { length: marked },
+  withoutTexts,
+}: SummaryInput): string {
   const namesakes = nameTaken.length + nameListed.length;
   return [
     heldBack.length > 0 ? `${heldBack.length} not sent: look on Pond5 first. ` : '',
     namesakes > 0 ? `${namesakes} skipped: name in use on Pond5. ` : '',
     marked > 0 ? `${marked} not sent: marked as uploaded. Clear Uploaded frees ${itOrThem(marked)}. ` : '',
+    withoutTexts.length > 0 ? `${withoutTexts.length} skipped: no metadata. ` : '',
   ].join('');
 }
 

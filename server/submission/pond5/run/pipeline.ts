@@ -56,6 +56,7 @@ export function runPond5Pipeline(options: Pond5RunOptions, emit: Emit, signal: A
       waitMin: 0,
       sent: [],
       raw,
+      withoutTexts: [],
       notFound: [],
       heldBack: [],
       nameTaken: [],

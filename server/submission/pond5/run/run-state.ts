@@ -29,6 +29,8 @@ export interface Pond5Run {
   sent: string[];
   /** Left out from the start. */
   raw: string[];
+  /** Have neither a title nor a description nor keywords. */
+  withoutTexts: string[];
   notFound: string[];
   /** Pond5 may have them from an earlier upload. */
   heldBack: string[];

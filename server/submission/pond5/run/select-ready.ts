@@ -3,7 +3,6 @@ import { log } from '../portal/log';
 import { withPond5Browser } from '../portal/login';
 import { keepPond5BrowserOpen } from '../portal/review-window';
 import { enterPond5, finish, runPond5Flow } from './flow';
-import { RUN_STOPPED } from './outcome';
 import { selectReadyClips } from './selection';
 
 const STOPPED = 'Pond5 select-ready stopped.';
@@ -38,6 +37,6 @@ export function runPond5SelectReady(emit: Emit, signal: AbortSignal): Promise<vo
       ];
       return { message: sentences.join(' ') };
     });
-    finish(emit, end === 'stopped' ? { message: RUN_STOPPED } : end, emptySummary());
+    finish(emit, end === 'stopped' ? { message: STOPPED } : end, emptySummary());
   });
 }

@@ -40,7 +40,7 @@ export interface BatchSubmitResult {
   resolutionIncomplete?: boolean;
 }
 
-export function emptyBatchResult(names: readonly string[] = []): BatchSubmitResult {
+export function emptyBatchResult(names: readonly string[]): BatchSubmitResult {
   return {
     success: false,
     files: newBatchFiles(names),

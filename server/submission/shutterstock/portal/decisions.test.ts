@@ -85,6 +85,17 @@ test.each([
   expect(verdict).toMatchObject({ repairable, reason });
 });
 
+test.each([
+  ['has arrived', true, 'missing on the portal: categories'],
+  ['has not arrived', false, 'the portal did not apply the CSV, so it is not marked as Editorial'],
+])('an editorial photo with a description of its own, whose CSV %s', (_, hasArrived, reason) => {
+  const csvRows = new Map([['a', { ...TOLD, editorial: true }]]);
+  const records = [{ ...card(0), description: 'Lake', keywords: ['lake'], categories: [] }];
+  const toldRows = hasArrived ? csvRows : undefined;
+  const [verdict] = classifyTargets({ targets: ['a.jpg'], records, csvRows, toldRows });
+  expect(verdict).toMatchObject({ ok: false, repairable: hasArrived, reason });
+});
+
 const TOLD = {
   description: 'A  lake',
   keywords: ['lake'],

@@ -4,7 +4,6 @@ import { sleep } from '../../../lib/waits';
 import { isLoginPage } from '../../browser/login-page';
 import type { PortalSession } from '../../browser/session';
 import { waitForUser } from '../../browser/sign-in';
-import { type BatchSubmitResult, emptyBatchResult } from '../portal/batch-result';
 import { log } from '../portal/log';
 import { clickAllCheckboxes, openNotSubmittedPage } from '../portal/page/cards';
 import {
@@ -22,10 +21,21 @@ const AFTER_TICKING_MS = 2000;
 const AFTER_CLICK_MS = 3000;
 const AFTER_CONFIRM_MS = 5000;
 
+/** The answer of such a submit at each agency. Here nothing is read that could fill the last four. */
+const NOTHING_SUBMITTED = {
+  success: false,
+  imagesFound: 0,
+  imagesSubmitted: 0,
+  limitReached: false,
+  imagesLimited: 0,
+  submittedNames: [],
+  limitedNames: [],
+};
+
 /** The caller holds the profile's lock. Throws only when Chrome does not start. */
-export function shutterstockSubmit({ dryRun = true, headless = false } = {}): Promise<BatchSubmitResult> {
+export function shutterstockSubmit({ dryRun = true, headless = false } = {}): Promise<object> {
   return withOwnBrowser('legacy-submit', headless ? 'headless' : 'visible', async (session) => {
-    const result = emptyBatchResult();
+    const result = { ...NOTHING_SUBMITTED };
     try {
       await reachCards(session);
       result.imagesFound = await clickAllCheckboxes(session.page);

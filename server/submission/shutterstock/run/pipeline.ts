@@ -7,12 +7,10 @@ import type { TrackedRun } from '../../core/agency';
 import { leaveOutSubmitted } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
 import { emitBrowser, emitCompleted, emitNews, emitStage, emptySummary } from '../../core/run-voice';
-import { runSubmitFlow } from '../../core/submit-flow';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
 import { SHUTTERSTOCK_FTPS_CONFIG } from '../../transfer/ftp/ftps-uploader';
 import { inState } from '../portal/batch-files';
 import { log, TAG } from '../portal/log';
-import { createShutterChunkRun } from './chunk/chunk-prepare';
 import { recordDeferredChunk } from './records/chunk-row';
 import { createShutterLimitReporter } from './records/limit-report';
 import { chunksOf, leaveOutGenerated, readRows } from './run-rows';
@@ -21,21 +19,20 @@ import { type SendingRun, SUBMIT_FAILED, sendChunk } from './send-chunk';
 import { createShutterstockSubmitGate } from './submit-gate';
 
 /** The caller tells the page of what it throws. */
-export const runShutterstockPipeline: TrackedRun = (options, emit, signal) =>
-  runSubmitFlow('shutterstock', async () => {
-    try {
-      await carryOut({ ...options, agency: 'shutterstock', emit, signal, summary: emptySummary() });
-    } catch (error) {
-      debugError(TAG, `pipeline error: ${errorText(error)}`);
-      throw error;
-    }
-  });
+export const runShutterstockPipeline: TrackedRun = async (options, emit, signal) => {
+  try {
+    await carryOut({ ...options, agency: 'shutterstock', emit, signal, summary: emptySummary() });
+  } catch (error) {
+    debugError(TAG, `pipeline error: ${errorText(error)}`);
+    throw error;
+  }
+};
 
 async function carryOut(run: Run): Promise<void> {
-  const { agency, folder, runId, emit, summary, signal } = run;
+  const { agency, folder, runId, dryRun, emit, summary, signal } = run;
   emitStage(emit, 'scanning', `Scanning ${folder} for media files…`);
   const files = await resolvePipelineFiles(folder, run.files);
-  emitNews(emit, { type: 'pipeline:started', agency, folder, totalFiles: files.length, runId });
+  emitNews(emit, { type: 'pipeline:started', agency, folder, totalFiles: files.length, runId, dryRun });
   const videos = files.filter(({ basename }) => isVideoFile(basename)).length;
   log(`scan: ${files.length} files in ${folder} (${files.length - videos} image, ${videos} video)`);
   if (files.length === 0) return emitCompleted(emit, 'No media files found in folder.', summary);
@@ -62,7 +59,8 @@ async function carryOut(run: Run): Promise<void> {
       ...run,
       gate,
       ftps,
-      sameNames: createShutterChunkRun(),
+      sameNames: { lastWhole: {}, hasLoggedFields: false },
+      idsAskedFor: new Set(),
       limitReporter: createShutterLimitReporter(),
       exhausted: new Set(),
       takenEarlier: new Set(),

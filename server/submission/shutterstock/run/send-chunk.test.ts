@@ -5,7 +5,6 @@ import { closeDatabase } from '../../../services/storage/database';
 import { followingMoves } from '../../../services/storage/moved-files';
 import { emptySummary } from '../../core/run-voice';
 import { noteClick } from '../sent-notes';
-import { createShutterChunkRun } from './chunk/chunk-prepare';
 import type { Chunk } from './run-state';
 import { type SendingRun, sendChunk } from './send-chunk';
 
@@ -33,7 +32,8 @@ it('sends no file again that was taken before a kill, when its name changes lett
     gate,
     ftps: { host: '127.0.0.1', port: 1 },
     takenEarlier: new Set(),
-    sameNames: createShutterChunkRun(),
+    sameNames: { lastWhole: {}, hasLoggedFields: false },
+    idsAskedFor: new Set(),
   };
   const sent = followingMoves('shutterstock', () => sendChunk(run as unknown as SendingRun, chunk, 0));
   expect(await sent).toBe('all-refused');

@@ -13,12 +13,8 @@ import type { BatchSubmitResult } from '../portal/batch-result';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { closeNotes, isNamesake, makeWayFor, noteClick, noteForUser } from '../sent-notes';
-import {
-  csvRowsOf,
-  type PreparedChunk,
-  prepareShutterstockChunk,
-  type ShutterChunkRun,
-} from './chunk/chunk-prepare';
+import type { ShutterChunkRun } from './chunk/chunk-guard';
+import { csvRowsOf, type PreparedChunk, prepareShutterstockChunk } from './chunk/chunk-prepare';
 import { settleShutterstockChunk } from './chunk/chunk-settle';
 import { type ChunkUploadOutcome, uploadShutterstockChunk } from './chunk/chunk-upload';
 import { commitChunk } from './records/chunk-commit';
@@ -43,6 +39,8 @@ export interface SendingRun extends Run {
   /** The path keys of files that turned out to have been taken in an earlier run. */
   takenEarlier: Set<string>;
   sameNames: ShutterChunkRun;
+  /** The media types whose missing ids were looked for. */
+  idsAskedFor: Set<MediaType>;
   /** Those whose limit the portal has confirmed in this run. */
   exhausted: Set<MediaType>;
   limitReporter: LimitReporter;
@@ -92,13 +90,13 @@ export async function sendChunk(
 
 /** What earlier runs have left open, and so what must not be sent now. */
 async function settleEarlier(run: SendingRun, planned: Chunk): Promise<EarlierFiles> {
-  const { gate, takenEarlier, sameNames } = run;
+  const { gate, takenEarlier, idsAskedFor } = run;
   const { mediaType } = planned;
   // Once a run, and a last time before a namesake is sent: the walk through the lists can be long.
-  const isFirst = !sameNames.lastRead[mediaType];
+  const isFirst = !idsAskedFor.has(mediaType);
+  idsAskedFor.add(mediaType);
   await addLateIds(mediaType, gate.readOutcome, (note) => isFirst || isNamesake(note, namesOf(planned)));
   const earlier = await settleEarlierFiles(run, planned);
-  if (earlier.hasRemoved) delete sameNames.lastRead[mediaType];
   // A name of which only the letter case has changed since the run began still leads to the file.
   for (const path of earlier.taken) takenEarlier.add(pathKey(path));
   return earlier;

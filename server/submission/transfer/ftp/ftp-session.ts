@@ -10,6 +10,12 @@ import { setDataOpener } from './data-connection';
 
 export const DEFAULT_FTP_LOG_TAG = 'ShutterStock';
 
+/**
+ * The connection for commands is silent while a file goes over its own, and routers forget a silent one after some
+ * minutes. Not more often: a line that is away for ten seconds at that moment costs the whole attempt.
+ */
+const SIGN_OF_LIFE_MS = 120_000;
+
 export interface FtpsConfig extends Endpoint {
   /** False is plain FTP. Explicit TLS unless given. */
   secure?: boolean | 'implicit';
@@ -32,6 +38,7 @@ export async function connectFtps(config: FtpsConfig, logTag = DEFAULT_FTP_LOG_T
   try {
     // This also sets binary mode, without which many servers answer SIZE as if the file were absent.
     await client.access(createAccessOptions(config));
+    client.ftp.socket.setKeepAlive(true, SIGN_OF_LIFE_MS);
     return client;
   } catch (error) {
     closeQuietly(client);

@@ -21,6 +21,14 @@ export const SHUTTERSTOCK_FTPS_CONFIG = { host: AGENCIES.shutterstock.transferHo
 
 const DEFAULT_CSV_DELAY_MS = 10_000;
 
+/** Those that are sending a file. */
+const senders = new Set<Client>();
+
+// The system would close their connections in good order. A file whose last byte has left needs nothing more.
+process.once('exit', () => {
+  for (const client of senders) if (!client.ftp.dataSocket?.writableFinished) resetDataConnection(client);
+});
+
 /** The reply to STOR. */
 const FILE_OPENED = /^1(50|25)\b/m;
 
@@ -108,6 +116,7 @@ function uploadConnection(client: Client): UploadConnection {
         );
       trace.localSize = await localSize();
       const stopListening = onFileOpened(client, onOpened);
+      senders.add(client);
       try {
         await putFtpFile(client, path);
       } catch (error) {
@@ -115,6 +124,7 @@ function uploadConnection(client: Client): UploadConnection {
         if ((await localSize()) !== trace.localSize) trace.localSize = null;
         throw error;
       } finally {
+        senders.delete(client);
         stopListening();
       }
     },

@@ -1,10 +1,13 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { sleep } from '../../../../common/within';
 import { type Route, refuse, serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
 import { checkPreflight } from '../../../lib/ai/preflight';
+import { useSettings } from '../../../lib/settings/settings';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
+import { AiSettingsSection } from './AiSettingsSection';
 import './PreflightHelp';
 import { ProviderConfigForm } from './providers/ProviderConfigForm';
 import { ProviderSelect } from './providers/ProviderSelect';
@@ -64,6 +67,39 @@ test.each([true, false])('our own Ollama is offered where there is a build of it
   fireEvent.keyDown(screen.getByRole('combobox', { name: 'Provider' }), { key: 'Enter' });
   await screen.findByRole('option', { name: 'Local — Ollama' });
   expect(screen.queryAllByRole('option', { name: /Ollama Default preset/ })).toHaveLength(available ? 1 : 0);
+});
+
+const Settings = () => <AiSettingsSection {...useSettings()} />;
+
+test.each([
+  ['stays with Ollama', 'Local — Ollama', 1],
+  ['chooses another provider', 'Custom — OpenAI-compatible', 0],
+])('no word of Ollama comes between the open list and who %s', async (_, name, dialogs) => {
+  let answer = (_status: object) => {};
+  const status = new Promise<object>((resolve) => {
+    answer = resolve;
+  });
+  const settings = { aiProvider: 'ollama' };
+  serve({
+    'GET /api/settings': () => settings,
+    'PUT /api/settings/aiProvider': ({ value }) => Object.assign(settings, { aiProvider: value }),
+    'GET /api/ai/ollama/status': () => status,
+    '*': () => ({ models: [] }),
+  });
+  render(<Settings />, inPage());
+  fireEvent.keyDown(await screen.findByRole('combobox', { name: 'Provider' }), { key: 'Enter' });
+  const option = await screen.findByRole('option', { name });
+  const shown = vi.fn();
+  const watch = new MutationObserver(() => screen.queryByText('Ollama Not Running') && shown());
+  watch.observe(document.body, { childList: true, subtree: true });
+  await act(async () => answer({ ollamaRunning: false }));
+  await act(() => sleep(50));
+  expect(shown).not.toHaveBeenCalled();
+  fireEvent.keyDown(option, { key: 'Enter' });
+  await act(() => sleep(50));
+  expect(screen.queryAllByText('Ollama Not Running')).toHaveLength(dialogs);
+  expect(shown.mock.calls.length > 0).toBe(dialogs > 0);
+  watch.disconnect();
 });
 
 test('only the missing model is pulled, after asking, and a failed pull says why', async () => {

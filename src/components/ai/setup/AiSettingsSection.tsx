@@ -16,6 +16,7 @@ import {
 } from '../../common/setting-controls';
 import { Switch } from '../../ui/choices';
 import { cn } from '../../ui/cn';
+import { usePageAtRest } from '../../ui/page-at-rest';
 import { aiSettingBinder } from './field-parts';
 import { AiStatusBanner } from './ollama/AiStatusBanner';
 import { PipelineStrip } from './PipelineStrip';
@@ -94,10 +95,12 @@ function OllamaCheck({ usesOllama }: { usesOllama: boolean }): ReactElement | nu
   const { state, recheck } = useOllamaStatus();
   const [usedAtOpening] = useState(usesOllama);
   const [isDismissed, setDismissed] = useState(false);
+  // Who looks for another provider may need no Ollama.
+  const isChoosing = usePageAtRest();
   useEffect(() => {
     if (usedAtOpening) recheck();
   }, [usedAtOpening, recheck]);
 
-  if (!usesOllama || isDismissed || state.phase === 'model_missing') return null;
+  if (!usesOllama || isDismissed || isChoosing || state.phase === 'model_missing') return null;
   return <AiStatusBanner state={state} onDismiss={() => setDismissed(true)} onRetry={recheck} />;
 }

@@ -44,7 +44,8 @@ const FAILED_FILES_COLLAPSE_AT = 3;
 export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () => void }): ReactElement {
   const { t } = useTranslation('submission');
   const { run, isUnfolded, onFold, onNavigateToFolder } = props;
-  const { folderPath, extraFolders = 0, submitted, failed, skipped } = run;
+  const { folderPath, extraFolders = 0, onlyUploaded, failed, skipped } = run;
+  const submitted = run.submitted - onlyUploaded;
   return (
     <article
       className={cn('flex flex-col gap-1 rounded-md border border-l-3 px-2.5 py-1.5 text-xs', edgeOf(run))}
@@ -70,8 +71,11 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
       </div>
       <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-muted-foreground">
         <Badge>{formatHistoryTime(run.datetime)}</Badge>
-        <span>{`${run.batchType}(${run.batchCount})`}</span>
+        <span>{`${run.batchType}(${run.batchCount})`.replace(/\bnone\b/, 'commercial')}</span>
         {submitted > 0 && <b className="text-success">{t('history.submitted', { count: submitted })}</b>}
+        {onlyUploaded > 0 && (
+          <b className="text-warning">{t('history.submitted', { count: onlyUploaded })}</b>
+        )}
         {failed > 0 && <b className="text-destructive">{t('history.failed', { count: failed })}</b>}
         {skipped > 0 && (
           <b className="text-warning">
@@ -89,10 +93,10 @@ export function HistoryRunRow({ onRemove, ...props }: RunProps & { onRemove: () 
   );
 }
 
-function edgeOf({ limitHit, submitted, failed, error }: HistoryViewRun): string {
+function edgeOf({ limitHit, submitted, onlyUploaded, failed, error }: HistoryViewRun): string {
   if (limitHit) return 'border-l-blue-500';
   if (submitted === 0 && (failed > 0 || error)) return 'border-l-destructive';
-  return failed > 0 ? 'border-l-warning' : 'border-l-success';
+  return failed + onlyUploaded > 0 ? 'border-l-warning' : 'border-l-success';
 }
 
 function RunStatusLine({ run, agency, onResubmit }: RunProps): ReactElement {
@@ -103,6 +107,11 @@ function RunStatusLine({ run, agency, onResubmit }: RunProps): ReactElement {
     <div className="flex flex-wrap items-center gap-x-2 gap-y-1 empty:hidden">
       {run.limitHit && <Badge tone="info">{t('history.limitReached')}</Badge>}
       {limitMediaType && agency === 'shutterstock' && <NextCapacity mediaType={limitMediaType} />}
+      {run.onlyUploaded > 0 && (
+        <span className="rounded-sm bg-warning/10 px-1.5 py-0.5 text-warning">
+          {t('failureReason.not-submitted')}
+        </span>
+      )}
       {error && (
         <span className="rounded-sm bg-destructive/10 px-1.5 py-0.5 text-destructive wrap-anywhere select-text">
           {error}

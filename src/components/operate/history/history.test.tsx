@@ -80,6 +80,30 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
   expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
 });
 
+it('does not show as submitted what a run with Auto Submit off has only uploaded', async () => {
+  const at = new Date().toISOString();
+  const chunk = {
+    run_id: 'r',
+    folder: '/p',
+    batch_type: 'none',
+    started_at: at,
+    completed_at: at,
+    failed: 0,
+  };
+  serve({
+    'GET /api/microstock/history': () => [
+      { ...chunk, id: 2, file_count: 3, submitted: 3, error: 'Uploaded but not submitted' },
+      // What the agency has taken meanwhile.
+      { ...chunk, id: 1, file_count: 2, submitted: 2 },
+    ],
+  });
+  render(<SubmissionHistoryView agency="adobe" />, { wrapper: inPage().wrapper });
+  expect((await screen.findByText('Uploaded but not submitted')).className).toContain('text-warning');
+  expect(screen.getByText('✓ 3').className).toContain('text-warning');
+  expect(screen.getByText('✓ 2').className).toContain('text-success');
+  screen.getByText('commercial(5)');
+});
+
 it('draws only the runs in view, and fetches the log of a run when it is opened', async () => {
   const at = new Date().toISOString();
   const rows = Array.from({ length: 900 }, (_, id) => {

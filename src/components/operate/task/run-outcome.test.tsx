@@ -71,6 +71,14 @@ it('counts the run of the files that were described first together with the run 
   await waitFor(() => expect(told.mock.lastCall?.[0]).toBe('Getty / iStock: 2 of 5 files failed to submit'));
 });
 
+it('counts what was left out without a row in the history', async () => {
+  show({
+    runId: 'ready',
+    runCounts: { attempted: 8, succeeded: 3, failed: 0, deferred: 5, incomplete: 1 },
+  });
+  await screen.findByTitle('Sent 4 files, ✓ Succeeded 3, ✗ Failed 0, ⏭ Deferred 1');
+});
+
 it('does not let a good run hide a later one that broke off', async () => {
   show({ runId: 'ready' }, { status: 'error', error: 'Login failed.' });
   await screen.findByText('✕ Login failed. · 3 sent · ✓3 · ✗0');
@@ -168,12 +176,12 @@ it('does not call a description "Done" when the model refused every file', () =>
 
 it('names what was not sent for want of texts, and says why a submission never began', async () => {
   show({ runId: 'ready', leftBehind: { files: ['/p/a.jpg', 'b.jpg'] } });
-  expect((await screen.findByText('2 files not sent: no texts from the AI')).title).toBe('a.jpg, b.jpg');
+  expect((await screen.findByText('2 files not sent: no metadata from the AI')).title).toBe('a.jpg, b.jpg');
   cleanup();
   const leftBehind = { files: ['a.jpg'], reason: 'OpenAI API error 401: {"error":{"message":"Wrong key."}}' };
   show({ status: 'error', error: 'dependency failed', leftBehind });
   await screen.findByText(
-    /^✕ Nothing was submitted, because the AI gave these files no texts: .*Wrong key\.$/,
+    /^✕ Nothing was submitted, because the AI wrote no metadata for these files: .*Wrong key\.$/,
   );
 });
 
@@ -182,7 +190,7 @@ it('does not say that nothing was submitted when only those without texts were n
   const leftBehind = { files: ['empty.mp4', 'cut.mp4'], reason: 'No video frames' };
   show({ runId: 'ready' }, { status: 'error', error: 'dependency failed', leftBehind });
   await screen.findByText('3 sent · ✓3 · ✗0');
-  screen.getByText('2 files not sent: no texts from the AI');
+  screen.getByText('2 files not sent: no metadata from the AI');
   expect(told).not.toHaveBeenCalled();
   cleanup();
   const earlier = { runId: 'ready', batchGroup: 'job-1' };

@@ -50,6 +50,7 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
   const { store, save, preview, generate } = useReleaseManager();
   const generating = useManaged('generating');
+  const stored = useManaged('detail')?.model;
   const { defaultShootCountry } = creatorIn(useSettings().settings);
   const [purpose, setPurpose] = useState(DEFAULT_RELEASE_PURPOSE);
   const [shootDate, setShootDate] = useState(() => localDay(new Date()));
@@ -99,6 +100,7 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
           <p className="text-muted-foreground">Signature:</p>
           <SignaturePad
             label="Signature"
+            value={stored?.id === model.id ? stored.signaturePath : ''}
             onChange={(signaturePath) => void save(model.id, { signaturePath })}
           />
           {/* As high before as after: the pad must not move under the pen between two strokes. */}

@@ -23,6 +23,7 @@ interface SignaturePadProps {
 
 export function SignaturePad({ label, value = '', onChange }: SignaturePadProps): ReactElement {
   const { binding, strokes, seconds, clear } = useSignatureCapture(onChange);
+  const showsStored = strokes.length === 0 && value !== '' && isSignaturePath(value);
   return (
     <div className="flex flex-col gap-1">
       {/* Paper in every theme: the ink is that of the document. */}
@@ -32,7 +33,7 @@ export function SignaturePad({ label, value = '', onChange }: SignaturePadProps)
           className="block h-[150px] w-full cursor-crosshair touch-none"
           {...binding}
         />
-        {strokes.length === 0 && value && isSignaturePath(value) && (
+        {showsStored && (
           <svg
             aria-hidden="true"
             viewBox={SIGNATURE_VIEW_BOX}
@@ -43,9 +44,11 @@ export function SignaturePad({ label, value = '', onChange }: SignaturePadProps)
         )}
       </div>
       <div className="flex items-center justify-between gap-2 text-xs text-muted-foreground">
-        {strokes.length === 0
-          ? 'Nothing drawn yet — the document would show a blank signature line.'
-          : `Captured ${counted(strokes.length, 'stroke')}, ${strokes.flat().length} points, over ${seconds}s.`}
+        <span>
+          {strokes.length > 0
+            ? `Captured ${counted(strokes.length, 'stroke')}, ${strokes.flat().length} points, over ${seconds}s.`
+            : !showsStored && 'Nothing drawn yet — the document would show a blank signature line.'}
+        </span>
         <Button size="sm" onClick={clear}>
           Clear
         </Button>

@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, type ReactNode, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
+import { storedPort } from '../../../../common/remote-access';
 import { useDdns } from '../../../lib/settings/ddns';
 import { settingOrDefault, settingsQuery } from '../../../lib/settings/settings';
 import {
@@ -31,11 +32,11 @@ export function ServerSection(section: SectionProps): ReactElement {
   const ddns = useDdns();
   const { isDirty } = restartDirtyState(settings);
 
-  /** Without a port in the settings, the one that this page came from is as good a guess as any. */
+  /** Without a usable port in the settings, the one that this page came from is as good a guess as any. */
   const currentPort = window.location.port || USUAL_PORT;
   const reach: Reach = {
     protocol: settingOrDefault(settings, 'httpsEnabled') === '1' ? 'https' : 'http',
-    port: settingOrDefault(settings, 'remotePort') || currentPort,
+    port: String(storedPort(settingOrDefault(settings, 'remotePort')) ?? currentPort),
   };
   const password = bind('remotePassword');
   const passwordField = useRef<HTMLInputElement>(null);
@@ -120,5 +121,5 @@ export function ServerSection(section: SectionProps): ReactElement {
 
 /** The installed program does not start with anything else. */
 function isPortOrEmpty(text: string): boolean {
-  return text === '' || (/^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65_535);
+  return text === '' || (/^\d{1,5}$/.test(text) && storedPort(text) !== undefined);
 }

@@ -15,6 +15,9 @@ export const CONTENT_TYPE_COLOR_KEYS = {
   commercial: 'commercial',
 } as const;
 
+/** A clip marked as editorial or as an illustration goes there as a commercial one. */
+const WITHOUT_TYPES_OF_CLIPS: readonly AgencyId[] = ['adobe', 'getty'];
+
 export type MarkedFile = Partial<ContentFlags> & { mediaType: string };
 
 interface ContentTypeChip {
@@ -32,8 +35,11 @@ export function contentTypeChips(
 ): ContentTypeChip[] {
   const counts = { editorial: 0, ai: 0, illustration: 0, commercial: 0 };
   for (const { editorial = false, aiGenerated = false, illustration = false, mediaType } of files) {
-    const ownPick = pickForFile(agency, mediaType === 'video', pick);
-    counts[typeOf(applyContentTypePick({ editorial, aiGenerated, illustration }, ownPick))]++;
+    const isVideo = mediaType === 'video';
+    const ownPick = pickForFile(agency, isVideo, pick);
+    const flags = applyContentTypePick({ editorial, aiGenerated, illustration }, ownPick);
+    const isPlain = isVideo && WITHOUT_TYPES_OF_CLIPS.includes(agency);
+    counts[typeOf(isPlain ? { ...flags, editorial: false, illustration: false } : flags)]++;
   }
   return CONTENT_TYPE_CHIP_ORDER.filter((type) => counts[type] > 0).map((type) => ({
     type,

@@ -30,14 +30,17 @@ test('a backslash in a name leads to no other folder', () => {
 });
 
 test.each([
-  ['adobe', 'editorial', 'editorial 1, ai 1, commercial 1'],
-  ['getty', 'editorial', 'editorial 1, ai 1, illustration 1'],
-  ['depositphotos', undefined, 'ai 1 not sent, illustration 1, commercial 1'],
+  ['adobe', 'editorial', 'editorial 1, ai 1, commercial 2'],
+  ['adobe', undefined, 'ai 1, commercial 3'],
+  ['getty', 'editorial', 'editorial 1, ai 1, commercial 2'],
+  ['shutterstock', undefined, 'editorial 1, ai 1, illustration 1, commercial 1'],
+  ['depositphotos', undefined, 'editorial 1, ai 1 not sent, illustration 1, commercial 1'],
 ] as const)('the files go to %s with the pick %s as %s', (agency, pick, expected) => {
   const files = [
     { mediaType: 'photo' },
     { mediaType: 'photo', aiGenerated: true },
     { mediaType: 'video', illustration: true },
+    { mediaType: 'video', editorial: true },
   ];
   const chips = contentTypeChips(files, agency, pick);
   expect(

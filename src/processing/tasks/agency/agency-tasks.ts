@@ -16,7 +16,6 @@ import {
 } from '../task-store';
 import { createBusyBackoff } from './busy-backoff';
 import { createPipelineRun, type PipelineRun } from './pipeline-run';
-import { namesError } from './pipeline-state';
 
 /** Joins the task that is under way at an agency with that agency's run. */
 
@@ -59,15 +58,14 @@ export async function runAgencyTask(agency: TrackedAgency, task: ProcessingTask)
     files: files.length > 0 ? files : undefined,
   });
   if (findTask(id)?.status !== 'running') return;
-  const run = taskStore.get().pipelines[agency];
-  const { startRefusedBusy, error, events } = run;
+  const { startRefusedBusy, error, events, isStopped } = taskStore.get().pipelines[agency];
   if (startRefusedBusy) {
     busyBackoff.refused(agency, id);
     updateTask(id, () => ({ status: 'queued' }));
     await changingQueue(patchQueueTaskStatus(id, 'queued'));
   } else if (error && events.length === 0) failStart(id, error);
   // A run that failed before its first step has ended its row itself.
-  else if (error && namesError(run)) updateTask(id, () => ({ status: 'error', error }));
+  else if (error && isStopped === false) updateTask(id, () => ({ status: 'error', error }));
 }
 
 /** For a task that runs elsewhere. */

@@ -19,8 +19,9 @@ export interface PipelineRunState {
   events: PipelineEvent[];
   captcha: CaptchaChallenge | null;
   summary: PipelineSummary | null;
+  /** Of the whole run or, while it goes on, of a batch. */
   error: string | null;
-  /** By somebody, perhaps from another page. */
+  /** Told by the last word of a run that has not completed: whether somebody stopped it, or it failed. */
   isStopped?: boolean;
   uploadProgress: { completed: number; total: number } | null;
   batchSubmittedCount: number;
@@ -28,6 +29,7 @@ export interface PipelineRunState {
   /** Of the chunk that is not submitted yet. */
   chunkUploaded: number;
   runId?: string;
+  dryRun?: boolean;
   /** The start was refused because the agency's slot is taken. That is no failure. */
   startRefusedBusy?: boolean;
 }
@@ -62,12 +64,6 @@ export function runStampOf({ events }: PipelineRunState): number | undefined {
   return started?.type === 'pipeline:started' ? started.timestamp : undefined;
 }
 
-/** Whether the run itself has said why it failed. That its stream broke off proves nothing. */
-export function namesError({ events }: PipelineRunState): boolean {
-  const last = events.findLast(({ type }) => type === 'pipeline:started' || type === 'pipeline:error');
-  return last?.type === 'pipeline:error';
-}
-
 function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<PipelineRunState> {
   switch (event.type) {
     case 'pipeline:started':
@@ -76,10 +72,11 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
         totalFiles: event.totalFiles ?? 0,
         folder: event.folder || state.folder,
         runId: event.runId,
+        dryRun: event.dryRun,
         browserStep: null,
         summary: null,
         error: null,
-        isStopped: false,
+        isStopped: undefined,
         uploadProgress: null,
         captcha: null,
         submittedFiles: 0,
@@ -111,13 +108,12 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
         summary: event.summary ?? null,
         stageMessage: ('message' in event && String(event.message)) || 'Pipeline completed.',
       };
-    case 'pipeline:error':
-      return {
-        isRunning: false,
-        error: event.error || 'Unknown error',
-        stage: event.stage ?? 'error',
-        isStopped: event.stopped,
-      };
+    case 'pipeline:error': {
+      const error = event.error || 'Unknown error';
+      // That of a batch: the run goes on with the next one.
+      if (event.stopped === undefined) return { error };
+      return { isRunning: false, error, stage: event.stage ?? 'error', isStopped: event.stopped };
+    }
     case 'pipeline:stopped':
       return { isRunning: false, isStopped: true };
     case 'captcha:show': {

@@ -69,8 +69,12 @@ export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): Task
     // A run that skipped every file has no row, and must not look like one that sent them. Nor may a dry run have one
     // for what it has uploaded.
     const { resolved, counts } = outcomes[view.type];
+    if (!resolved || !counts) return view;
     const known = (view.dryRuns && view.runCounts?.attempted) || 0;
-    return resolved && counts && counts.attempted >= known ? { ...view, runCounts: counts } : view;
+    const incomplete = view.runCounts?.incomplete ?? 0;
+    const attempted = counts.attempted + incomplete;
+    const runCounts = { ...counts, attempted, deferred: counts.deferred + incomplete, incomplete };
+    return attempted >= known ? { ...view, runCounts } : view;
   });
   return applied.some((view, at) => view !== views[at]) ? applied : views;
 }

@@ -9,7 +9,7 @@ import {
   openAiBatchEvents,
   readAiBatchStream,
 } from '../../../lib/jobs/runs';
-import { folderPartOf, fullPathsOf, isServerKnown, type ProcessingTask } from '../task';
+import { folderPartOf, fullPathsOf, isCoordinatorManaged, isServerKnown, type ProcessingTask } from '../task';
 import { appendTaskLog, formatElapsed } from '../task-log';
 import {
   allTasks,
@@ -76,9 +76,9 @@ export async function runAiTask(task: ProcessingTask): Promise<void> {
   let hasBegun = false;
   try {
     log(`POST /api/ai/batch — ${task.files.length} files`);
-    const { keywordsOverride } = task.pipelineOptions;
+    const { keywordsOverride, onlyMissing } = task.pipelineOptions;
     const { ok, status, body } = await openAiBatch(
-      { paths: fullPathsOf(task), keywordsOverride },
+      { paths: fullPathsOf(task), keywordsOverride, onlyMissing },
       own.signal,
     );
     if (!ok || !body)
@@ -290,7 +290,8 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {
-  const record = records.get(groupKeyOf(task)) ?? noFailures();
+  const onlyMissing = isCoordinatorManaged(task) || task.pipelineOptions.onlyMissing;
+  const record = records.get(groupKeyOf(task)) ?? noFailures(onlyMissing);
   records.set(groupKeyOf(task), record);
   return record;
 }

@@ -9,6 +9,8 @@ export interface AiFailure {
   text?: string;
   /** The model's server failed, not the file: worth another try. */
   isInfra: boolean;
+  /** That of its run. */
+  onlyMissing?: boolean;
 }
 
 /** What went wrong in one request for AI work, over all of its batches. */
@@ -17,6 +19,7 @@ export interface AiRunFailures {
   failures: Map<string, AiFailure>;
   unprocessed: Set<string>;
   stopReason: string | null;
+  onlyMissing?: boolean;
 }
 
 export interface AiRunSummary {
@@ -27,10 +30,11 @@ export interface AiRunSummary {
   redoablePaths: string[];
 }
 
-export const noFailures = (): AiRunFailures => ({
+export const noFailures = (onlyMissing?: boolean): AiRunFailures => ({
   failures: new Map(),
   unprocessed: new Set(),
   stopReason: null,
+  onlyMissing,
 });
 
 export function recordFailure(record: AiRunFailures, path: string, code?: string, text?: string): void {
@@ -43,8 +47,9 @@ export function recordUnprocessed(record: AiRunFailures, paths: readonly string[
 
 /** Null when there is nothing to tell. */
 export function summarizeAiRun(record: AiRunFailures, total: number): AiRunSummary | null {
-  const failures = [...record.failures.values()];
-  const unprocessed = [...record.unprocessed].map((path) => ({ path, isInfra: true }));
+  const { onlyMissing } = record;
+  const failures = [...record.failures.values()].map((failure) => ({ ...failure, onlyMissing }));
+  const unprocessed = [...record.unprocessed].map((path) => ({ path, isInfra: true, onlyMissing }));
   const redoable = [...failures.filter(({ isInfra }) => isInfra), ...unprocessed];
   const contentErrors = failures.filter(({ isInfra }) => !isInfra);
   const { stopReason } = record;

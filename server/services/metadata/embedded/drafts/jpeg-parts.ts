@@ -10,8 +10,8 @@ export interface JpegParts {
   picture: string;
   /** All segments before the first scan, marks included. */
   segments: Buffer[];
-  /** Something follows the picture. It may be metadata again, or another picture. */
-  hasTrailer: boolean;
+  /** How much follows the picture. It may be metadata again, another picture, or a film. */
+  trailerBytes: number;
   /** The file ends before the picture does. */
   isCutOff: boolean;
 }
@@ -47,7 +47,7 @@ export async function readJpegParts(filePath: string): Promise<JpegParts | null>
     for (let position = 2; ; ) {
       chunk = await holding(chunk, file, position, 4);
       const head = chunk.bytes.subarray(position - chunk.start);
-      if (head.length < 4) return { picture: 'none', segments: [], hasTrailer: false, isCutOff: true };
+      if (head.length < 4) return { picture: 'none', segments: [], trailerBytes: 0, isCutOff: true };
       const marker = head.readUInt16BE(0);
       if (marker === START_OF_SCAN) {
         const end = await hashToEndOfImage(file, { ...chunk, bytes: head, start: position }, hash);
@@ -62,6 +62,17 @@ export async function readJpegParts(filePath: string): Promise<JpegParts | null>
       if (!isMetadata(segment)) hash.update(segment);
       position += length;
     }
+  } finally {
+    await file.close();
+  }
+}
+
+/** Phones put a short one behind the picture, perhaps behind a second picture. */
+export async function hasFilm(filePath: string, { trailerBytes }: JpegParts): Promise<boolean> {
+  const file = await open(filePath);
+  try {
+    const { size } = await file.stat();
+    return (await readChunk(file, size - trailerBytes, trailerBytes)).bytes.includes('ftyp');
   } finally {
     await file.close();
   }
@@ -96,7 +107,7 @@ async function hashToEndOfImage(
   file: FileHandle,
   first: Chunk,
   hash: Hash,
-): Promise<Pick<JpegParts, 'hasTrailer' | 'isCutOff'>> {
+): Promise<Pick<JpegParts, 'trailerBytes' | 'isCutOff'>> {
   let buffer: Buffer | undefined;
   for (let chunk = first; ; ) {
     const { bytes, start, isLast } = chunk;
@@ -104,14 +115,12 @@ async function hashToEndOfImage(
     if (end >= 0) {
       hash.update(bytes.subarray(0, end));
       const behind = end + END_OF_IMAGE.length;
-      const hasTrailer =
-        behind < bytes.length || (!isLast && !(await readChunk(file, start + behind, 1)).isLast);
-      return { hasTrailer, isCutOff: false };
+      return { trailerBytes: (await file.stat()).size - start - behind, isCutOff: false };
     }
     if (isLast) {
       // Not the same as a picture that is whole.
       hash.update(bytes).update('cut off');
-      return { hasTrailer: false, isCutOff: true };
+      return { trailerBytes: 0, isCutOff: true };
     }
     // The last byte is read again: it may be the first of the mark.
     hash.update(bytes.subarray(0, -1));

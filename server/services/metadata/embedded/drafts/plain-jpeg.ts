@@ -16,9 +16,10 @@ const DATASET = 0x1c;
 const IPTC_IN_EXIF = /\x83\xbb\0[\x01-\x0d]|\xbb\x83[\x01-\x0d]\0/;
 
 /** Whether each of its IPTC texts is UTF-8, as plain letters are. */
-export function hasOnlyUtf8Iptc({ segments, hasTrailer }: JpegParts): boolean {
+export function hasOnlyUtf8Iptc({ segments, trailerBytes }: JpegParts): boolean {
   const metadata = segments.filter(isMetadata);
-  if (hasTrailer || metadata.some((segment) => IPTC_IN_EXIF.test(segment.toString('latin1')))) return false;
+  if (trailerBytes > 0) return false;
+  if (metadata.some((segment) => IPTC_IN_EXIF.test(segment.toString('latin1')))) return false;
   const blocks = metadata.filter((segment) => segment[1] === APP13).map((all) => all.subarray(HEAD_BYTES));
   if (!blocks.every((block) => block.subarray(0, PHOTOSHOP.length).equals(PHOTOSHOP))) return false;
   const resources = Buffer.concat(blocks.map((block) => block.subarray(PHOTOSHOP.length)));
@@ -61,8 +62,8 @@ const DATE =
   /\x90[\x03\x04]\0\x02|[\x03\x04]\x90\x02\0|\x92\x7c\0[\x01-\x0d]|\x7c\x92[\x01-\x0d]\0|creat\w*date/i;
 
 /** Whether it certainly does not say when it was taken. */
-export function isUndated({ segments, hasTrailer }: JpegParts): boolean {
-  if (hasTrailer) return false;
+export function isUndated({ segments, trailerBytes }: JpegParts): boolean {
+  if (trailerBytes > 0) return false;
   return segments.filter(isMetadata).every((segment) => {
     const bytes = segment.toString('latin1');
     // XMP may be in UTF-16.

@@ -3,6 +3,7 @@ import { rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, extname } from 'node:path';
 import { firstShootDate } from '../../../../../common/library/shoot-date';
 import { draftIn, withDraft } from '../../../../lib/drafts';
+import { reachDisk } from '../../../../lib/reach-disk';
 import { sleep } from '../../../../lib/waits';
 import { binaryOf, getExifTool } from '../../../media/exiftool-client';
 import {
@@ -19,7 +20,7 @@ import type { EmbeddedTags } from '../embedded-tags';
 import { blocksOfSegments } from '../metadata-blocks';
 import { type FileTexts, type TagValues, tagsOf } from '../text-tags';
 import { isDoubtful } from '../write-failures';
-import { isHalfCopied, type JpegParts, readJpegParts } from './jpeg-parts';
+import { hasFilm, isHalfCopied, type JpegParts, readJpegParts } from './jpeg-parts';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 import { copiesOf } from './text-copies';
 
@@ -100,10 +101,16 @@ export function completeDraft(
   return withDraft(draft, async () => {
     await write();
     // Looked at in the same way as before, even if the write has tidied up an odd JPEG.
-    const pixels = jpeg ? (await readJpegParts(draft))?.picture : (await inspect(draft)).pixels;
-    if (pixels !== before.pixels) {
+    const parts = jpeg && (await readJpegParts(draft));
+    const pixels = jpeg ? parts?.picture : (await inspect(draft)).pixels;
+    const isSamePicture = pixels === before.pixels;
+    if (!isSamePicture || (jpeg && parts && (await losesFilm(place, jpeg, draft, parts)))) {
       await assertUnchanged(place, original);
-      throw new Error('Writing the texts would have changed the picture itself');
+      throw new Error(
+        isSamePicture
+          ? 'Writing the texts would have cut off the film behind the picture'
+          : 'Writing the texts would have changed the picture itself',
+      );
     }
     // Without a date of its own, the time of the file is all that tells when the picture was taken.
     const own = exifDateTags(found);
@@ -112,9 +119,24 @@ export function completeDraft(
     if (!firstShootDate(dates.tags))
       await utimes(draft, original.atime, original.mtimeMs / 1000).catch(() => {});
     const result = await copyPermissions(draft, original);
+    await reachDisk(draft);
     const isCutOff = jpeg?.isCutOff === true;
     return { path: draft, place, original: stateOf(original), result: stateOf(result), dates, isCutOff };
   });
+}
+
+/**
+ * ExifTool drops it when its end is damaged. Whatever else becomes shorter behind a picture may: texts, what a camera has
+ * filled up, and its preview, which goes into the head where it fits.
+ */
+async function losesFilm(
+  place: string,
+  before: JpegParts,
+  draft: string,
+  after: JpegParts,
+): Promise<boolean> {
+  if (after.trailerBytes >= before.trailerBytes) return false;
+  return (await hasFilm(place, before)) && !(await hasFilm(draft, after));
 }
 
 /** Without the rest, which does not survive the way between two processes. */

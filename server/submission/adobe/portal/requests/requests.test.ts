@@ -104,6 +104,12 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
     {},
     { releases: [], hasReleases: false },
   ],
+  [
+    'takes the release that replaces a refused one, and a refused one that nothing replaces',
+    { modelRelease: true, adobeReleaseTitles: ['Ann', 'Bo'] },
+    {},
+    { releases: [5, 6], hasReleases: true },
+  ],
   ['cuts the keywords', { keywords: Array(60).fill('k') }, {}, { keywords: Array(50).fill('k') }],
   [
     'echoes what is not ours',
@@ -124,7 +130,11 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
     listResponse: {
       content: [row(1, 'a.jpg', listed), row(2, 'B.jpg'), row(3, 'b.jpg')],
       contentCategories: [{ treeId: '42' }],
-      contentReleases: [{ id: 5, title: 'Ann' }],
+      contentReleases: [
+        { id: 4, title: 'Ann', releaseState: 3 },
+        { id: 5, title: 'Ann', releaseState: 0 },
+        { id: 6, title: 'Bo', releaseState: 3 },
+      ],
     },
     files: ['a.jpg', 'b.jpg'].map((deliveredName) => ({ ...file, deliveredName })),
     contentType: 'ai',

@@ -6,7 +6,7 @@ import {
   type AdobeContentType,
   resolveAdobeContentTypeFlags,
 } from '../content-flags';
-import { mapContentReleases } from '../content-releases';
+import { isOfferable, mapContentReleases } from '../content-releases';
 import { dedupeByOriginalName, listedUnder } from '../names';
 import {
   type AdobeIdentity,
@@ -112,8 +112,10 @@ function saveEntryOf(file: AdobeApiFile, entry: AdobeListEntry, releases: number
   };
 }
 
+/** One that was refused or hidden gives way to the one that replaces it under the same title. */
 function mapListContentReleases({ contentReleases }: Record<string, unknown>) {
-  return mapContentReleases({ reduxState: { contentReleases } });
+  const releases = mapContentReleases({ reduxState: { contentReleases } });
+  return [...releases.filter(isOfferable), ...releases.filter((release) => !isOfferable(release))];
 }
 
 function resolveReleaseIds(titles: readonly string[], releases: readonly { id: number; title: string }[]) {

@@ -3,6 +3,7 @@ import { safeGoto } from '../../../browser/navigation';
 import { emitBrowser, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { deselectByFilename, refreshAndSelectAll, selectedNames } from '../../portal/page/selection';
+import { isAtBatch } from '../../portal/page/steps';
 import {
   hasSubmitButton,
   ReadBackCutOff,
@@ -18,9 +19,14 @@ import { recordOutcome } from './records';
 
 /**
  * The order in which a kill at any moment sends nothing twice: noted (before the upload), clicked, seen in review,
- * stored, and the rest noted anew.
+ * stored, and the rest noted anew. While the user looks at another batch, nothing of this one is read or clicked, and
+ * what did not go is deleted in the end: so it begins once more.
  */
-export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChunkEntry[]> {
+export async function submitReady(
+  run: GettyRun,
+  chunk: Chunk,
+  isFirstTry = true,
+): Promise<GettyChunkEntry[]> {
   const { page, label, signal } = chunk;
   const { dryRun } = run.options;
   const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');
@@ -30,6 +36,7 @@ export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChu
   // After the selection, since the portal calls a file ready whatever became of its release.
   const unsure = await holdBack(chunk, ready);
   signal.throwIfAborted();
+  if (isFirstTry && (ready.length === 0 || !isAtBatch(chunk))) return submitReady(run, chunk, false);
 
   if (unsure > 0) {
     say(`Could not hold back ${unsure} file(s) without a confirmed release — skipping submit${label}`);
@@ -44,7 +51,7 @@ export async function submitReady(run: GettyRun, chunk: Chunk): Promise<GettyChu
       logRun(`Submit clicked${label}: ${isClicked}`);
       if (!isClicked) {
         signal.throwIfAborted();
-        return verify(run, chunk, signal);
+        return isFirstTry && !isAtBatch(chunk) ? submitReady(run, chunk, false) : verify(run, chunk, signal);
       }
       chunk.clicked = chunk.entries.filter(
         (entry) => isAmong(ready, chunk, entry) && !chunk.heldBack.has(entry.absPath),

@@ -34,6 +34,8 @@ interface ClassifyInput extends MatchScope {
   targets: readonly string[];
   records: readonly PortalMediaRecord[];
   csvRows: CsvRowMap;
+  /** What the CSV said, if it has arrived. */
+  toldRows?: CsvRowMap;
   checkReleases?: boolean;
 }
 
@@ -56,7 +58,7 @@ export function recordMatcher(
 }
 
 export function classifyTargets(input: ClassifyInput): Verdict[] {
-  const { targets, records, csvRows, checkReleases = true } = input;
+  const { targets, records, csvRows, toldRows, checkReleases = true } = input;
   const match = recordMatcher(records, input);
   return targets.map((name) => ({
     name,
@@ -64,7 +66,7 @@ export function classifyTargets(input: ClassifyInput): Verdict[] {
     repairable: false,
     reason: '',
     sameName: false,
-    ...judge(match(name), csvRows.get(shutterstockNameKey(name)), checkReleases),
+    ...judge(match(name), csvRows.get(shutterstockNameKey(name)), toldRows !== undefined, checkReleases),
   }));
 }
 
@@ -84,7 +86,12 @@ export function keywordsOf({ keywords }: PortalMediaRecord): readonly unknown[] 
   return Array.isArray(keywords) ? keywords : [];
 }
 
-function judge(record: Match, row: CsvRow | undefined, checkReleases: boolean): Partial<Verdict> {
+function judge(
+  record: Match,
+  row: CsvRow | undefined,
+  hasCsvArrived: boolean,
+  checkReleases: boolean,
+): Partial<Verdict> {
   if (record === 'same-name') return { reason: 'another card on Shutterstock has this name', sameName: true };
   // Not listed yet: a matter of time, not of metadata.
   if (!record) return { ok: true };
@@ -98,7 +105,9 @@ function judge(record: Match, row: CsvRow | undefined, checkReleases: boolean): 
   const lacksDescription = descriptionOf(record) === '';
   // Only the CSV can set these two marks. Repaired without them, the file would go out as a commercial photo.
   const lostMarks = [row?.editorial ? 'Editorial' : [], row?.illustration ? 'Illustration' : []].flat();
-  if (lacksCategory && lacksDescription && lostMarks.length > 0) {
+  // A photo can bring its description by itself.
+  const isCsvMissing = lacksCategory && (lacksDescription || !hasCsvArrived);
+  if (isCsvMissing && lostMarks.length > 0) {
     const reason = `the portal did not apply the CSV, so it is not marked as ${lostMarks.join(' and ')}`;
     return { reason, lostMarks };
   }

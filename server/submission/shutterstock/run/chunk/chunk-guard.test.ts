@@ -10,7 +10,7 @@ import type { AwaitingRead } from '../../portal/awaiting-read';
 import type { BatchFile } from '../../portal/batch-files';
 import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
-import { createShutterChunkRun, prepareShutterstockChunk } from './chunk-prepare';
+import { prepareShutterstockChunk } from './chunk-prepare';
 import { type Settlement, settleShutterstockChunk } from './chunk-settle';
 import { createUploadRecorder } from './chunk-upload';
 
@@ -38,6 +38,8 @@ function listOf(...ids: string[]): AwaitingRead {
   };
 }
 
+const UNREAD: AwaitingRead = { ...listOf(), complete: false, reason: 'HTTP 401 on page 1' };
+
 async function guard(
   list: () => AwaitingRead = listOf,
   more: Partial<GuardOptions> = {},
@@ -51,7 +53,7 @@ async function guard(
     },
     mediaType: 'photo',
     names: [NAME],
-    recordFields: { logged: true },
+    sameNames: { lastWhole: {}, hasLoggedFields: true },
     signal: new AbortController().signal,
     onLog: (line) => lines.push(line),
     ...more,
@@ -98,16 +100,15 @@ describe('a name that was sent before and is not listed', () => {
     expect((await guard()).verdict).toBe(verdict);
   });
 
-  it('is released only by a fresh and complete read of its own media type', async () => {
+  it('is released only by a complete read of its own media type', async () => {
     sent({ result: ended({ wasSeen: true }) });
     expect((await guard(listOf, { mediaType: 'video' })).verdict).toBe('clean');
-    expect((await guard(listOf, { lastRead: listOf() })).verdict).toBe(MAY_ARRIVE);
     expect((await guard(() => ({ ...listOf(), complete: false }))).verdict).toBe(MAY_ARRIVE);
   });
 });
 
 it('lets a name go with a warning when the list cannot be read', async () => {
-  expect(await guard(() => ({ ...listOf(), complete: false, reason: 'HTTP 401 on page 1' }))).toEqual({
+  expect(await guard(() => UNREAD)).toEqual({
     verdict: 'unchecked',
     line: expect.stringContaining(`(HTTP 401 on page 1) — uploading anyway: ${NAME}`),
   });
@@ -140,26 +141,44 @@ describe('a name whose copy was just accepted', () => {
   });
 });
 
-it.each([
-  ['its upload', undefined, 15],
-  ['a later click', 17, 17],
-])('tells from when a name can be sent that may still arrive, by %s', async (_, toldAfter, minutes) => {
-  recordUploading('photo', [NAME]);
+/** Chunks of one file each. Answers why files were refused. */
+async function prepareChunks(names: string[], list: () => AwaitingRead, openKeys = new Map()) {
   const errors: unknown[] = [];
   const run = {
     agency: 'shutterstock',
     emit: (event: object) => 'error' in event && errors.push(event.error),
     signal: new AbortController().signal,
     summary: emptySummary(),
-    sameNames: createShutterChunkRun(),
-    gate: { readAwaiting: async () => listOf(), readNotSubmittedNames: async () => ({}) },
+    sameNames: { lastWhole: {}, hasLoggedFields: true },
+    gate: { readAwaiting: async () => list(), readNotSubmittedNames: async () => ({}) },
   };
-  const chunk = { mediaType: 'photo', labelPrefix: '', rows: [{ filename: NAME, absPath: `/p/${NAME}` }] };
+  for (const name of names) {
+    const rows = [{ filename: name, absPath: `/p/${name}` }];
+    const chunk = { mediaType: 'photo', labelPrefix: '', rows };
+    await prepareShutterstockChunk(run as never, chunk as never, { openKeys, reasons: new Map() });
+  }
+  return errors;
+}
+
+it.each([
+  ['its upload', undefined, 15],
+  ['a later click', 17, 17],
+])('tells from when a name can be sent that may still arrive, by %s', async (_, toldAfter, minutes) => {
+  recordUploading('photo', [NAME]);
   const told = toldAfter && new Date(clock + toldAfter * MINUTE).toISOString();
-  const earlier = { openKeys: new Map(told ? [[shutterstockNameKey(NAME), told]] : []), reasons: new Map() };
-  await prepareShutterstockChunk(run as never, chunk as never, earlier);
+  const openKeys = new Map(told ? [[shutterstockNameKey(NAME), told]] : []);
+  const errors = await prepareChunks([NAME], listOf, openKeys);
   const from = clockTime(new Date(clock + minutes * MINUTE)).slice(0, 5);
   expect(errors).toEqual([expect.stringContaining(`It can be sent from ${from} on`)]);
+});
+
+it.each<[string, AwaitingRead[], number]>([
+  ['that came after the run began', [listOf(), listOf('1')], 1],
+  ['that was there all the time, when the list cannot be read any more', [listOf('1'), UNREAD], 1],
+  ['that its user has deleted meanwhile', [listOf('1'), listOf()], 0],
+])('lets no file go over a card %s', async (_, lists, refused) => {
+  const errors = await prepareChunks(['first.jpg', NAME], () => lists.shift() ?? listOf());
+  expect(errors).toEqual(Array(refused).fill(expect.stringContaining('already has an unsubmitted file')));
 });
 
 it('trusts that a failed upload left nothing only when no attempt had a connection', () => {

@@ -18,13 +18,18 @@ import { releasableOnAbsence, SHUTTER_AGENCY, shutterKeyOf } from './arrival-not
 const SHUTTER_ACCEPTED_COPY_POLL_MS = 5000;
 const SHUTTER_ACCEPTED_COPY_CHUNK_WAIT_MS = 60_000;
 
+/** What the same-name checks of one run hand on to each other. */
+export interface ShutterChunkRun {
+  /** The records of each list when it was last read to its end. */
+  lastWhole: Partial<Record<MediaType, AwaitingRead['records']>>;
+  hasLoggedFields: boolean;
+}
+
 export interface GuardOptions {
   gate: Pick<SubmitGate, 'readAwaiting' | 'readNotSubmittedNames'>;
   mediaType: MediaType;
   names: readonly string[];
-  /** Used in place of a new read. */
-  lastRead?: AwaitingRead;
-  recordFields: { logged: boolean };
+  sameNames: ShutterChunkRun;
   signal: AbortSignal;
   onLog(line: string): void;
 }
@@ -49,23 +54,25 @@ interface Check extends GuardOptions {
 }
 
 export async function guardShutterstockChunk(options: GuardOptions): Promise<ChunkGuardResult> {
-  const { gate, mediaType, names, lastRead, recordFields, signal, onLog } = options;
-  let read = lastRead ?? (await gate.readAwaiting(mediaType));
+  const { gate, mediaType, names, sameNames, signal, onLog } = options;
+  // The user goes on at the portal during a run, so what an earlier chunk has read tells too little.
+  let read = await gate.readAwaiting(mediaType);
   if (signal.aborted) return { kind: 'aborted' };
-  if (!lastRead) {
-    onLog(
-      `Checked Shutterstock's Not submitted list (${mediaType}s) for same-name files: ${read.pages} page(s)`,
-    );
-    const line = !recordFields.logged && recordFieldsLine(read, mediaType);
-    if (line) {
-      onLog(line);
-      recordFields.logged = true;
-    }
+  onLog(
+    `Checked Shutterstock's Not submitted list (${mediaType}s) for same-name files: ${read.pages} page(s)`,
+  );
+  const line = !sameNames.hasLoggedFields && recordFieldsLine(read, mediaType);
+  if (line) {
+    onLog(line);
+    sameNames.hasLoggedFields = true;
   }
 
   const { keys: remembered, expired } = rememberedKeys(SHUTTER_AGENCY);
   for (const name of expired) onLog(`${name} no longer treated as arriving`);
-  if (!lastRead && read.complete) releaseOnAbsence(mediaType, read, remembered);
+  if (read.complete) {
+    releaseOnAbsence(mediaType, read, remembered);
+    sameNames.lastWhole[mediaType] = read.records;
+  }
 
   const check: Check = { ...options, remembered, verdicts: new Map() };
   const { verdicts } = check;
@@ -76,7 +83,7 @@ export async function guardShutterstockChunk(options: GuardOptions): Promise<Chu
     if (verdict && (isRefusal(verdict.kind) || !wasJustAccepted)) verdicts.set(name, verdict);
   }
   if (verdicts.size < names.length) {
-    read = await waitForAcceptedCopies(check, new Set(plan.lagging), lastRead ? undefined : read);
+    read = await waitForAcceptedCopies(check, new Set(plan.lagging), read);
     if (signal.aborted) return { kind: 'aborted' };
   }
 
@@ -120,14 +127,14 @@ function releaseOnAbsence(mediaType: MediaType, read: AwaitingRead, remembered: 
 async function waitForAcceptedCopies(
   check: Check,
   shown: Set<string>,
-  firstRead?: AwaitingRead,
+  firstRead: AwaitingRead,
 ): Promise<AwaitingRead> {
   const { gate, mediaType, names, verdicts, signal, onLog } = check;
   const keyOf = shutterKeyOf(mediaType);
   const waiting = () => names.filter((name) => !verdicts.has(name));
   const start = Date.now();
   const seconds = () => Math.round((Date.now() - start) / 1000);
-  let read = firstRead ?? (await gate.readAwaiting(mediaType));
+  let read = firstRead;
 
   while (!signal.aborted) {
     const page = await gate.readNotSubmittedNames(mediaType);
@@ -160,17 +167,16 @@ async function waitForAcceptedCopies(
 }
 
 function planAgainst(
-  { mediaType, remembered }: Check,
+  { mediaType, remembered, sameNames }: Check,
   files: readonly string[],
   read: AwaitingRead,
 ): SameNamePlan {
-  const entries = namedRecords(read.records).map(({ id, originalFilename }) => ({
-    id,
-    originalName: originalFilename,
-  }));
+  const entriesOf = (records: AwaitingRead['records'] = []) =>
+    namedRecords(records).map(({ id, originalFilename }) => ({ id, originalName: originalFilename }));
   const plan = planSameNameGuard({
     files,
-    listing: { entries, complete: read.complete },
+    listing: { entries: entriesOf(read.records), complete: read.complete },
+    lastWhole: entriesOf(sameNames.lastWhole[mediaType]),
     remembered,
     accepted: acceptedIds(SHUTTER_AGENCY),
     keyOf: shutterKeyOf(mediaType),

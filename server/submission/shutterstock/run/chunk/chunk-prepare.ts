@@ -2,26 +2,13 @@ import { AGENCIES } from '../../../../../common/agencies/agencies';
 import { pathKey } from '../../../../lib/path-key';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
-import {
-  acceptedFor,
-  acceptedIds,
-  isRemembered,
-  rememberedUntil,
-} from '../../../core/same-name/portal-session-memory';
+import { acceptedIds, rememberedUntil } from '../../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-record';
-import type { AwaitingRead } from '../../portal/awaiting-read';
-import type { CsvRowMap, MediaType } from '../../portal/media';
+import type { CsvRowMap } from '../../portal/media';
 import type { EarlierFiles } from '../records/earlier-files';
 import { type Chunk, namesOf, type Run } from '../run-state';
 import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
-
-/** What the same-name checks of one run hand on to each other. */
-export interface ShutterChunkRun {
-  lastRead: Partial<Record<MediaType, AwaitingRead>>;
-  uploadedKeys: Set<string>;
-  recordFields: { logged: boolean };
-}
 
 /** Its rows are those that go. */
 export interface PreparedChunk extends Chunk {
@@ -33,13 +20,9 @@ export interface PreparedChunk extends Chunk {
   serverOffsetMs: number | null;
 }
 
-export function createShutterChunkRun(): ShutterChunkRun {
-  return { lastRead: {}, uploadedKeys: new Set(), recordFields: { logged: false } };
-}
-
 /** Refuses the files that have a namesake, and remembers the others as on their way. Nothing after a stop. */
 export async function prepareShutterstockChunk(
-  run: Run & { gate: GuardOptions['gate']; sameNames: ShutterChunkRun },
+  run: Run & Pick<GuardOptions, 'gate' | 'sameNames'>,
   chunk: Chunk,
   { openKeys, reasons }: Pick<EarlierFiles, 'openKeys' | 'reasons'>,
 ): Promise<PreparedChunk | null> {
@@ -50,13 +33,11 @@ export async function prepareShutterstockChunk(
     gate,
     mediaType,
     names: namesOf(chunk),
-    lastRead: needsRead(sameNames, chunk, run.dryRun) ? undefined : sameNames.lastRead[mediaType],
-    recordFields: sameNames.recordFields,
+    sameNames,
     signal,
     onLog: (line) => emitBrowser(emit, labelPrefix + line),
   });
   if (guard.kind === 'aborted') return null;
-  sameNames.lastRead[mediaType] = guard.read;
 
   const kinds = new Map(guard.refused.map(({ name, kind }) => [name, kind]));
   const refused = chunk.rows.flatMap(({ filename: name, absPath }) => {
@@ -79,7 +60,6 @@ export async function prepareShutterstockChunk(
   const rows = chunk.rows.filter(({ filename }) => !refused.some(({ name }) => name === filename));
   const names = namesOf({ rows });
   recordUploading(mediaType, names);
-  for (const name of names) sameNames.uploadedKeys.add(shutterKeyOf(mediaType)(name));
   return {
     ...chunk,
     rows,
@@ -94,13 +74,4 @@ export function csvRowsOf(rows: Chunk['rows']): CsvRowMap {
   return new Map(
     rows.map((row) => [shutterstockNameKey(row.filename), { ...row, releaseIds: row.shutterReleaseIds }]),
   );
-}
-
-/** The last read serves as long as this run has done nothing since that concerns the chunk's names. */
-function needsRead({ lastRead, uploadedKeys }: ShutterChunkRun, chunk: Chunk, dryRun: boolean): boolean {
-  const keyOf = shutterKeyOf(chunk.mediaType);
-  const mayBeThere = (name: string) =>
-    (uploadedKeys.has(keyOf(name)) && (dryRun || isRemembered(SHUTTER_AGENCY, name, keyOf))) ||
-    acceptedFor(SHUTTER_AGENCY, name, keyOf).length > 0;
-  return !lastRead[chunk.mediaType]?.complete || namesOf(chunk).some(mayBeThere);
 }

@@ -1,5 +1,5 @@
 import type { FailureReason } from '../../../../../common/jobs/failure-reasons';
-import { heldFields, recordChunk } from '../../../core/chunk-record';
+import { dryRunError, heldFields, recordChunk } from '../../../core/chunk-record';
 import { describeFailureForFeed } from '../../../core/failure-reason-text';
 import { emitFile } from '../../../core/run-voice';
 import { type BatchFiles, inState, isUnsent, namesWhere } from '../../portal/batch-files';
@@ -39,7 +39,9 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
     failed: chunk.rows.length - imagesSubmitted - limited.length,
     skipped: limited.length,
     limit_hit: result.limitReached,
-    error: composeHistoryError(result.error ?? result.refusalReason, files),
+    error: run.dryRun
+      ? (dryRunError(imagesSubmitted, result.error) ?? result.refusalReason)
+      : composeHistoryError(result.error ?? result.refusalReason, files),
     failed_files: failedNames.length > 0 ? failedNames.map(pathOf) : undefined,
     failure_reasons: reasons,
     deferred_files: limited.map(pathOf),

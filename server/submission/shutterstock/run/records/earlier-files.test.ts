@@ -229,6 +229,14 @@ it('expects no more of a file that was submitted before its run broke off', asyn
   expect(isRemembered(SHUTTER_AGENCY, name, shutterKeyOf('photo'))).toBe(false);
 });
 
+it('does not give the verdict on a namesake that went later to a file whose card its user has deleted', async () => {
+  noteArrival({ absPath: `/p/${name}`, filename: name, mediaType: 'photo', since: SINCE });
+  vi.advanceTimersByTime(HOUR);
+  const namesake = { rows: [{ absPath: `/q/${name}`, filename: name }], gate: { readAwaiting: noCards } };
+  expect(await settle(['not there'], false, namesake)).toMatchObject({ fate: 'free' });
+  expect(await settle(['in review'], false)).toMatchObject({ fate: 'free' });
+});
+
 it.each(['clicked', "its user's"])('gives what went to the last file of its name: %s', async (kind) => {
   const later = { absPath: `/q/${name}`, filename: name };
   const since = new Date(at + HOUR / 2).toISOString();

@@ -2,6 +2,7 @@
 import { basename } from 'node:path';
 import { groupBy } from '../../../../../common/group-by';
 import { pathKey } from '../../../../lib/path-key';
+import { markReportStale } from '../../../../services/reports/daily-report';
 import { submittedAmong } from '../../../../services/schedule/already-submitted';
 import { setFileIds } from '../../../../services/status-controller';
 import { followingMoves, type Holder, placeNow } from '../../../../services/storage/moved-files';
@@ -35,8 +36,6 @@ export interface EarlierFiles {
   openKeys: Map<string, string | undefined>;
   /** By path key, why a file must wait, whatever the portal has come to list under its name. */
   reasons: Map<string, WaitReason>;
-  /** Cards were removed, so that no list which was read before still holds. */
-  hasRemoved: boolean;
 }
 
 type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail'>;
@@ -66,12 +65,7 @@ export function settleEarlierFiles(run: Asking['run'], { mediaType, rows }: Chun
   // The notes name the files where they are now, not at the start of the run.
   const holder = Symbol('earlier files');
   return followingMoves(holder, async () => {
-    const earlier: EarlierFiles = {
-      taken: [],
-      openKeys: new Map(),
-      reasons: new Map(),
-      hasRemoved: false,
-    };
+    const earlier: EarlierFiles = { taken: [], openKeys: new Map(), reasons: new Map() };
     const asking = { run, mediaType, holder, isPlanned, goneAt: Date.now(), earlier };
     const noted = listSent(mediaType).filter(
       (note) =>
@@ -113,7 +107,7 @@ function whyItWaits({ forUser, filename, absPath }: ListedNote, isThere: boolean
 async function settleGroup(asking: Asking, since: string, notes: ListedNote[]): Promise<void> {
   const { run, mediaType, isPlanned } = asking;
   const inReview = await lookInReview(asking, since, notes);
-  const mayWait = (note: ListedNote) => note.transfer !== undefined && isPlanned(note);
+  const mayWait = (note: ListedNote) => isPlanned(note) && !isLeftToUser(note);
   const list = notes.some(mayWait) ? await run.gate.readAwaiting(mediaType) : undefined;
   const cardFor = (note: ListedNote) => {
     if (!list || !mayWait(note)) return 'none';
@@ -190,11 +184,12 @@ async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promis
   const keyOf = shutterKeyOf(asking.mediaType);
   const isDue = ({ filename }: ListedNote) =>
     isRemembered(SHUTTER_AGENCY, filename, keyOf) && !releasableOnAbsence(keyOf(filename));
-  const planned = notes.filter(asking.isPlanned);
-  for (const note of notes) if (!planned.includes(note)) dropClick(note);
+  // With a namesake about to go, the note of a card that its user has deleted would later get that one's verdict.
+  const ending = notes.filter((note) => asking.isPlanned(note) || isLeftToUser(note));
+  for (const note of notes) if (!ending.includes(note)) dropClick(note);
   // Should it arrive before the names are checked, the next press still replaces it.
-  holdBack(asking, planned.filter(isDue), { kind: 'earlier-same-name-may-arrive' });
-  const others = planned.filter((note) => !isDue(note));
+  holdBack(asking, ending.filter(isDue), { kind: 'earlier-same-name-may-arrive' });
+  const others = ending.filter((note) => !isDue(note));
   // One wait does for all that its user has deleted, whenever each was sent.
   const hasWaited = Date.now() - asking.goneAt >= TAKEN_SHOWS_MS;
   const mayTurnUp = (note: ListedNote) =>
@@ -203,7 +198,7 @@ async function letGo(asking: Asking, since: string, notes: ListedNote[]): Promis
 }
 
 async function removeCopies(asking: Asking, since: string, copies: ListedNote[]): Promise<void> {
-  const { run, mediaType, earlier } = asking;
+  const { run, mediaType } = asking;
   // With Auto Submit off nothing is deleted.
   if (run.dryRun) return holdBack(asking, copies);
   const names = copies.map(({ filename }) => filename).join(', ');
@@ -212,7 +207,6 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
     `An earlier run left ${copies.length} file(s) unsubmitted on Shutterstock — removing them there, to send them again: ${names}`,
   );
   const removed = await run.gate.removeCopies(mediaType, copies);
-  earlier.hasRemoved = true;
   // Nothing of them is still on its way. Should this run end in its last look, the next one makes that again.
   forgetArrivals(asking, removed);
   holdBack(
@@ -273,6 +267,8 @@ function storeTaken(
       rows.map(({ filename }) => [filename, { state: 'submitted', outcome: resolved.get(filename) }]),
     );
     commitChunk(run, { mediaType, rows, labelPrefix: '' }, files, holder);
+    // It counts every verdict for today, and these may be old.
+    markReportStale();
     const names = [...files.keys()].join(', ');
     emitBrowser(
       run.emit,

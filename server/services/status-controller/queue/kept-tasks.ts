@@ -1,6 +1,6 @@
 /*
- * A restart empties the queue, and the steps of jobs are stored with these. What pages have asked the AI for is kept
- * here, so that the next start can ask whether the rest is to be described.
+ * A restart empties the queue, and the steps of jobs are stored with these. What pages have queued by themselves is
+ * kept here, so that the next start can ask whether the rest is to be done.
  */
 import { isAbsolute, join } from 'node:path';
 import type { ProcessingQueueTask } from '../../../../common/jobs/queue';
@@ -10,12 +10,13 @@ import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
 import { forgetUnfinished } from '../../storage/unfinished-work';
 import { allRecords, type TaskRecord } from './task-list';
 
+/** Named when only AI work was kept. */
 const KIND = 'ai-task';
 
 /** Its paths follow what is renamed and moved. */
-export interface KeptAiTask extends Pick<ProcessingQueueTask, 'options' | 'batchGroup'> {
+export interface KeptTask extends Pick<ProcessingQueueTask, 'type' | 'options' | 'batchGroup'> {
   folder: { absPath: string };
-  /** Those without texts. */
+  /** Those that are left to do. */
   files: { absPath: string }[];
 }
 
@@ -23,25 +24,26 @@ export interface KeptAiTask extends Pick<ProcessingQueueTask, 'options' | 'batch
 let written = new Map<string, string>();
 let isEnding = false;
 
-export function startKeepingAiTasks(): void {
+export function startKeepingTasks(): void {
   written = new Map();
   isEnding = false;
 }
 
 /** The program ends, and stops its runs. That is not the user's Stop: the notes stay as they are now. */
-export function stopKeepingAiTasks(): void {
-  keepAiTasks();
+export function stopKeepingTasks(): void {
+  keepTasks();
   isEnding = true;
 }
 
 /** To be called when the queue has changed. Nothing fails for it. */
-export function keepAiTasks(): void {
+export function keepTasks(): void {
   if (isEnding) return;
   try {
     const kept = new Map(
       allRecords()
         .filter(isToKeep)
-        .map((record) => [record.task.id, noteOf(record)]),
+        .map((record) => [record.task.id, noteOf(record)] as const)
+        .filter(([, { files }]) => files.length > 0),
     );
     for (const id of written.keys()) if (!kept.has(id)) forgetKept(id);
     for (const [id, note] of kept) {
@@ -51,14 +53,16 @@ export function keepAiTasks(): void {
       written.set(id, text);
     }
   } catch (error) {
-    debugError('jobs', `AI tasks could not be kept for a restart: ${errorText(error)}`);
+    debugError('jobs', `tasks could not be kept for a restart: ${errorText(error)}`);
   }
 }
 
 /** In the order in which they were asked for. */
-export function listKeptAiTasks(): { id: string; note: KeptAiTask }[] {
+export function listKeptTasks(): { id: string; note: KeptTask }[] {
   const order = new Intl.Collator('en', { numeric: true });
-  return listFileNotes<KeptAiTask>(KIND).sort((a, b) => order.compare(a.id, b.id));
+  return listFileNotes<KeptTask>(KIND)
+    .map(({ id, note }) => ({ id, note: { ...note, type: note.type ?? 'ai' } }))
+    .sort((a, b) => order.compare(a.id, b.id));
 }
 
 export function forgetKept(id: string): void {
@@ -66,13 +70,13 @@ export function forgetKept(id: string): void {
   written.delete(id);
 }
 
-function isToKeep({ task: { type, stepId, status } }: TaskRecord): boolean {
-  return type === 'ai' && !stepId && (status === 'queued' || status === 'running');
+function isToKeep({ task: { stepId, status } }: TaskRecord): boolean {
+  return !stepId && (status === 'queued' || status === 'running');
 }
 
-function noteOf({ task, keys, completedFiles }: TaskRecord): KeptAiTask {
-  const { folder, options, batchGroup } = task;
+function noteOf({ task, keys, completedFiles }: TaskRecord): KeptTask {
+  const { type, folder, options, batchGroup } = task;
   const files = task.files.filter((_, at) => !completedFiles.has(keys[at]!));
   const placeOf = (file: string) => ({ absPath: isAbsolute(file) ? file : join(folder, file) });
-  return { folder: { absPath: folder }, files: files.map(placeOf), options, batchGroup };
+  return { type, folder: { absPath: folder }, files: files.map(placeOf), options, batchGroup };
 }

@@ -1,0 +1,36 @@
+/* Tells what somebody has written about a photo from what its camera, or a program, has put there by itself. */
+import { extname } from 'node:path';
+import { getMediaType } from '../../../../common/library/media-types';
+import type { MetadataFields } from '../../../../common/library/metadata-text';
+
+/** Many cameras describe each photo themselves, by their name, the file's or the time. */
+const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
+
+/** What is known for sure to come from a camera or a program, and counts for nothing beside other texts, too. */
+const CAMERA_TEXT =
+  /^(([A-Z]+ ){0,2}(DIGITAL CAMERA|Digital Still Camera|CAMERA PICTURES|DSC|CSC)|[A-Z_]*[\d_]{4,}[!-~]*|Exif_JPEG_PICTURE|default|[Uu]ntitled|Created with GIMP|Processed with .+)$/;
+
+/** Phones describe a photo by their mode ("cof", "dav"). A word that begins as names do may be a place. */
+const CAMERA_WORD = /^(?![A-Z][a-z])[!-~]+$/;
+
+/** It has letters, and none of them is Latin. The agencies want English. */
+const FOREIGN = /^(?=.*\p{L})\P{Script=Latin}*$/u;
+
+/** Whether there is more than a short description alone. */
+export function hasTexts({ title, description, keywords }: MetadataFields): boolean {
+  return Boolean(title || keywords.length > 0 || !CAMERA_DESCRIPTION.test(description));
+}
+
+/** The texts that an agency can be sent as they are. The others are empty. */
+export function ownTexts({ title, description, keywords }: MetadataFields): MetadataFields {
+  const own = {
+    title: isWritten(title) ? title : '',
+    description: isWritten(description) && !CAMERA_WORD.test(description) ? description : '',
+    keywords: keywords.filter((keyword) => !FOREIGN.test(keyword)),
+  };
+  return hasTexts(own) ? own : { title: '', description: '', keywords: [] };
+}
+
+function isWritten(text: string): boolean {
+  return !FOREIGN.test(text) && !CAMERA_TEXT.test(text) && !getMediaType(extname(text));
+}

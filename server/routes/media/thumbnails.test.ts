@@ -1,0 +1,54 @@
+import { statSync } from 'node:fs';
+import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { serveRoutes } from '../../../tests/serve-routes';
+import { markOutdatedThumbnails } from '../../services/media/outdated-thumbnails';
+import { closeDatabase } from '../../services/storage/database';
+import { thumbnailRoutes } from './thumbnails';
+
+vi.mock('node:fs', { spy: true });
+vi.mock('node:fs/promises', { spy: true });
+
+const { send } = serveRoutes(thumbnailRoutes);
+
+let folder: string;
+
+beforeAll(async () => {
+  openMemoryDatabase();
+  folder = await mkdtemp(join(tmpdir(), 'corvalo-tiles-'));
+});
+
+afterAll(async () => {
+  closeDatabase();
+  await rm(folder, { recursive: true });
+});
+
+test('a drive that has gone away holds up no tile whose time the page knows, and never the server', async () => {
+  const photo = join(folder, 'photo.png');
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } }).toFile(photo);
+  const { mtimeMs } = await stat(photo);
+  const tile = async (time: number) =>
+    (await send('GET', `/api/thumbnails?path=${encodeURIComponent(photo)}&t=${time}`)).status;
+  expect(await tile(mtimeMs)).toBe(200);
+
+  // Whoever asks the drive waits until the system gives up.
+  const outage = new AbortController();
+  const answer = new Promise<never>((_, reject) => {
+    outage.signal.onabort = () => reject(new Error('timed out'));
+  });
+  vi.mocked(stat).mockClear().mockReturnValue(answer);
+  vi.mocked(statSync).mockClear();
+  expect(await tile(mtimeMs)).toBe(200);
+  expect(stat).not.toHaveBeenCalled();
+
+  markOutdatedThumbnails();
+  const waiting = [tile(0), tile(mtimeMs)];
+  await vi.waitFor(() => expect(stat).toHaveBeenCalledTimes(2));
+  expect(vi.mocked(statSync).mock.calls.filter(([path]) => path === photo)).toEqual([]);
+  outage.abort();
+  expect(await Promise.all(waiting)).toEqual([500, 500]);
+});

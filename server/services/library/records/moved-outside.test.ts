@@ -1,0 +1,160 @@
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { noteFileState } from '../../metadata/dates/stored-date-tags';
+import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { addTask, getTask } from '../../status-controller/queue/processing-queue';
+import { closeDatabase, getDb } from '../../storage/database';
+import {
+  dropPendingFileChanges,
+  followAtOnce,
+  forgetVanished,
+  queueFileAdd,
+  queueFileDelete,
+} from '../watch/file-changes';
+
+/** What other programs do to real files, and what the watcher tells of it. */
+
+let root: string;
+const at = (path: string) => join(root, path);
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-moved-'));
+  openMemoryDatabase();
+  addWorkspace(root);
+  invalidateSourceRoots();
+});
+afterEach(() => {
+  dropPendingFileChanges(() => true);
+  closeDatabase();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const filesIn = (path: string): string[] =>
+  statSync(path).isFile() ? [path] : readdirSync(path).flatMap((name) => filesIn(join(path, name)));
+
+/** Nothing but their places tells these clips from each other. */
+function addClip(path: string): void {
+  mkdirSync(dirname(at(path)), { recursive: true });
+  writeFileSync(at(path), 'a clip');
+  index(at(path), path);
+  getDb().prepare("INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')").run(at(path));
+}
+
+function index(path: string, title = ''): void {
+  saveMetadataCache(path, 1, { ...emptyMetadata(), title });
+  noteFileState(path, statSync(path));
+}
+
+/** "a>b" moves, "a+b" copies, "-a" deletes. */
+function play(history: string): void {
+  for (const event of history.split(' ')) {
+    const [from, to] = event.split(/[>+-]/).map(at) as [string, string];
+    const isCopy = event.includes('+');
+    if (event.startsWith('-')) rmSync(to, { recursive: true });
+    else {
+      mkdirSync(dirname(to), { recursive: true });
+      if (isCopy) cpSync(from, to, { recursive: true, preserveTimestamps: true });
+      else renameSync(from, to);
+      filesIn(to).forEach(queueFileAdd);
+    }
+    if (isCopy) for (const path of filesIn(to)) index(path);
+    else queueFileDelete(event.startsWith('-') ? to : from);
+  }
+}
+
+/** The titles of the clips that count as submitted, by their places. */
+function submitted(): Record<string, string> {
+  const sql = 'SELECT file_path, title FROM adobe_submissions JOIN image_metadata USING (file_path)';
+  const rows = getDb().prepare<[], [string, string]>(sql).raw().all();
+  return Object.fromEntries(rows.map(([path, title]) => [path.slice(root.length + 1), title]));
+}
+
+test.each<[string, clips: string[], history: string, expected: Record<string, string>]>([
+  [
+    'its folder is renamed, and has a backup copy',
+    ['Trip/a/1.mp4', 'Trip/b/1.mp4'],
+    'Trip+Backup/Trip Trip>Alps',
+    { 'Alps/a/1.mp4': 'Trip/a/1.mp4', 'Alps/b/1.mp4': 'Trip/b/1.mp4' },
+  ],
+  [
+    'the backup is renamed with it',
+    ['Trip/1.mp4'],
+    'Trip+Backup/Trip Trip>Alps Backup/Trip>Backup/Alps',
+    { 'Alps/1.mp4': 'Trip/1.mp4' },
+  ],
+  [
+    'it leaves a folder that is deleted then, and has a backup copy',
+    ['Card/DCIM/1.mp4'],
+    'Card+Backup/Card Card/DCIM/1.mp4>Trip/1.mp4 -Card/DCIM -Card',
+    { 'Trip/1.mp4': 'Card/DCIM/1.mp4' },
+  ],
+  [
+    'another one that looks the same moves, too',
+    ['Card1/1.mp4', 'Card2/1.mp4'],
+    'Card1/1.mp4>Done1/1.mp4 Card2/1.mp4>Done2/1.mp4',
+    { 'Done1/1.mp4': 'Card1/1.mp4', 'Done2/1.mp4': 'Card2/1.mp4' },
+  ],
+  [
+    'its accents are written in another form there',
+    ['Trip/caf\u00e9.mp4'],
+    'Trip/caf\u00e9.mp4>Done/cafe\u0301.mp4',
+    { 'Done/cafe\u0301.mp4': 'Trip/caf\u00e9.mp4' },
+  ],
+])('a clip keeps its own text and mark when %s', async (_, clips, history, expected) => {
+  clips.forEach(addClip);
+  play(history);
+  await forgetVanished();
+  expect(submitted()).toEqual(expected);
+});
+
+test('a photo without marks keeps its record when only the letter case of its folder changes', async () => {
+  addClip('trip/1.jpg');
+  getDb().exec('DELETE FROM adobe_submissions');
+  play('trip>Trip');
+  await followAtOnce([at('trip/1.jpg')], [at('trip/1.jpg')]);
+  expect(getEditableMetadata(at('Trip/1.jpg'))?.title).toBe('trip/1.jpg');
+});
+
+test('what waits for a moved clip at its new place goes on waiting for it', async () => {
+  addClip('Trip/1.mp4');
+  play('Trip>Alps');
+  const task = addTask({ type: 'adobe', folder: at('Alps'), files: ['1.mp4'] });
+  getDb().exec(`INSERT INTO jobs (id, intent, folder, created_at, updated_at) VALUES ('j', 'submit-only', '${at('Alps')}', 0, 0);
+    INSERT INTO job_steps (id, job_id, type, status, files, seq, created_at, updated_at)
+    VALUES ('s', 'j', 'adobe', 'interrupted', '["1.mp4"]', 1, 0, 0)`);
+  await forgetVanished();
+  const files = getDb().prepare('SELECT files FROM job_steps').pluck().get();
+  expect([submitted(), getTask(task.id)?.files, files]).toEqual([
+    { 'Alps/1.mp4': 'Trip/1.mp4' },
+    ['1.mp4'],
+    '["1.mp4"]',
+  ]);
+});
+
+test('whoever cannot wait has his clip follow first, and a new one at its old place keeps its own', async () => {
+  const names = Array.from({ length: 300 }, (_, at) => `${at}.mp4`);
+  for (const name of names) addClip(`Card/${name}`);
+  play('Card>Done');
+  const following = forgetVanished();
+  await followAtOnce([at('Done/0.mp4')]);
+  const first = Object.keys(submitted()).filter((path) => path.startsWith('Done/'));
+  addClip('Card/0.mp4');
+  await following;
+  expect(first).toContain('Done/0.mp4');
+  expect(first.length).toBeLessThan(names.length);
+  expect(submitted()).toMatchObject({ 'Card/0.mp4': 'Card/0.mp4', 'Done/0.mp4': 'Card/0.mp4' });
+});

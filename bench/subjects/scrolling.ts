@@ -33,10 +33,14 @@ export async function scrolling(folder: string): Promise<Finding[]> {
     '<div style="height: 900px; overflow: auto"><p data-file-path style="height: 1e6px">',
   );
 
+  // Of a page with nothing to draw: beside frames that are all slow, none would count as late.
+  const frameTime = median(await frameTimes(empty));
   const late: [number, number][] = [];
-  for (let round = 0; round <= ROUNDS; round++) late.push([await lateFrames(grid), await lateFrames(empty)]);
+  for (let round = 0; round <= ROUNDS; round++) {
+    late.push([await lateFrames(grid, frameTime), await lateFrames(empty, frameTime)]);
+  }
   const counted = late.slice(1);
-  const onPhone = await latePhoneFrames(await browser.newPage(), server.address);
+  const onPhone = await latePhoneFrames(await browser.newPage(), server.address, frameTime);
   return [
     {
       what: 'late frames in the grid',
@@ -48,13 +52,11 @@ export async function scrolling(folder: string): Promise<Finding[]> {
   ];
 }
 
-async function latePhoneFrames(phone: Page, address: string): Promise<number> {
+async function latePhoneFrames(phone: Page, address: string, frameTime: number): Promise<number> {
   await phone.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
   await phone.goto(address);
   await phone.locator('main button:has(.lucide-folder)').click();
   await phone.waitForSelector('[data-filepath]');
-  // Taken at full speed: beside frames that are all slow, none would count as late.
-  const frameTime = median(await frameTimes(phone));
   await phone.emulateCPUThrottling(4);
   const late: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) late.push(await lateFrames(phone, frameTime));
@@ -62,10 +64,9 @@ async function latePhoneFrames(phone: Page, address: string): Promise<number> {
 }
 
 /** The share of frames that took longer than one and a half while the page scrolls as fast as one can look. */
-async function lateFrames(page: Page, frameTime?: number): Promise<number> {
+async function lateFrames(page: Page, frameTime: number): Promise<number> {
   const times = await frameTimes(page);
-  const limit = 1.5 * (frameTime ?? median(times));
-  return times.filter((time) => time > limit).length / times.length;
+  return times.filter((time) => time > 1.5 * frameTime).length / times.length;
 }
 
 async function frameTimes(page: Page): Promise<number[]> {

@@ -163,7 +163,10 @@ export interface VideoFacts {
   videoBitrate?: number;
 }
 
-/** One file of the grid: the disk, the index and the agencies joined. */
+/**
+ * One file of the grid: the disk, the index and the agencies joined. No field may hold a list of objects that begin with
+ * `name`: the page tells the records of a listing by that.
+ */
 export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, VideoFacts {
   /** Stays with the file wherever it goes. None while the index does not know the file. */
   number?: number;

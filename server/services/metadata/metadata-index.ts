@@ -35,7 +35,7 @@ export interface MetadataEntry {
   stored?: ImageMetadata | null;
 }
 
-/** The path keys of those whose rows bear that mark. */
+/** The path keys of those that had no bytes when they were met. */
 export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
   const marks = readRows(filePaths, ['file_mtime'], (row) => row.file_mtime === EMPTY_FILE_MTIME);
   return new Set([...marks.keys()].filter((key) => marks.get(key)));

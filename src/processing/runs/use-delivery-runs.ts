@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import type { UntrackedAgency } from '../../../common/agencies/agencies';
 import { destinationsQuery, useFtpDestinations } from '../../lib/agencies/deliveries/destinations';
 import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/event-bus';
 import { destinationRunsOf } from './destinations/destination-runs';
@@ -8,11 +9,11 @@ import { DREAMSTIME_RUN_CONFIG } from './untracked/dreamstime';
 import { POND5_RUN_CONFIG } from './untracked/pond5';
 import { attachToRun, type UntrackedRunConfig } from './untracked/untracked-run';
 
-export const UNTRACKED_RUNS: readonly UntrackedRunConfig[] = [
-  POND5_RUN_CONFIG,
-  DREAMSTIME_RUN_CONFIG,
-  DEPOSITPHOTOS_RUN_CONFIG,
-];
+export const UNTRACKED_RUNS: Record<UntrackedAgency, UntrackedRunConfig> = {
+  pond5: POND5_RUN_CONFIG,
+  dreamstime: DREAMSTIME_RUN_CONFIG,
+  depositphotos: DEPOSITPHOTOS_RUN_CONFIG,
+};
 
 /** Finds the uploads that are going, begun before this page was loaded or elsewhere, and follows them. Once a page. */
 export function useDeliveryRuns(): void {
@@ -22,7 +23,7 @@ export function useDeliveryRuns(): void {
 
   useEffect(() => {
     const attach = () => {
-      for (const config of UNTRACKED_RUNS) void attachToRun(config);
+      for (const config of Object.values(UNTRACKED_RUNS)) void attachToRun(config);
     };
     const rereadDestinations = () => {
       void queryClient.invalidateQueries({ queryKey: destinationsQuery.queryKey });

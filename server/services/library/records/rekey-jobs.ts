@@ -73,7 +73,7 @@ export function repointQueue(oldPath: string, newPath: string, rebase = rebaserO
   repointTaskFiles(oldPath, rebase);
 }
 
-/** The part of it that the queue shows. */
+/** The tasks in memory, which the queue shows. */
 export function repointTaskFiles(oldPath: string, rebase: Rebase): void {
   const oldKey = sourceKey(oldPath);
   repointTasks(

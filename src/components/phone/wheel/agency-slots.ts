@@ -27,7 +27,7 @@ export interface AgencyRun extends UploadApplyRun {
   agency: UntrackedAgency;
 }
 
-const CONFIGS = UNTRACKED_AGENCIES.flatMap((id) => UNTRACKED_RUNS.filter(({ agency }) => agency === id));
+const CONFIGS = UNTRACKED_AGENCIES.map((agency) => UNTRACKED_RUNS[agency]);
 
 /** One for each untracked agency that the page can follow. */
 export function useUntrackedRuns(listed: readonly GridFile[]): AgencyRun[] {

@@ -17,34 +17,48 @@ export interface EmbeddedTags {
 export type TagGroup = Partial<Record<string, TagValue>>;
 export type TagValue = string | number | string[];
 
-/** The tags that are read. Named one by one, since a file may hold thousands of others, some of them large. */
+/**
+ * The tags that are read, and what ExifTool calls them. Named one by one, since a file may hold thousands of others, some
+ * of them large.
+ */
+export const TAG_NAMES = {
+  exif: {
+    ImageDescription: 'EXIF:ImageDescription',
+    DateTimeOriginal: 'EXIF:DateTimeOriginal',
+    DateTimeDigitized: 'EXIF:CreateDate',
+    Copyright: 'EXIF:Copyright',
+    Artist: 'EXIF:Artist',
+    XPTitle: 'EXIF:XPTitle',
+    XPKeywords: 'EXIF:XPKeywords',
+  },
+  iptc: {
+    'Object Name': 'IPTC:ObjectName',
+    Headline: 'IPTC:Headline',
+    'Caption/Abstract': 'IPTC:Caption-Abstract',
+    Keywords: 'IPTC:Keywords',
+    Category: 'IPTC:Category',
+    'Supplemental Category': 'IPTC:SupplementalCategories',
+    'By-line': 'IPTC:By-line',
+    'Copyright Notice': 'IPTC:CopyrightNotice',
+    'Country/Primary Location Name': 'IPTC:Country-PrimaryLocationName',
+    'Date Created': 'IPTC:DateCreated',
+  },
+  xmp: {
+    title: 'XMP-dc:Title',
+    Headline: 'XMP-photoshop:Headline',
+    description: 'XMP-dc:Description',
+    subject: 'XMP-dc:Subject',
+    creator: 'XMP-dc:Creator',
+    rights: 'XMP-dc:Rights',
+    Country: 'XMP-photoshop:Country',
+    DateCreated: 'XMP-photoshop:DateCreated',
+  },
+} as const;
+
 const TAGS = {
-  exif: [
-    'ImageWidth',
-    'ImageLength',
-    'PixelXDimension',
-    'PixelYDimension',
-    'ImageDescription',
-    'DateTimeOriginal',
-    'DateTimeDigitized',
-    'Copyright',
-    'Artist',
-    'XPTitle',
-    'XPKeywords',
-  ],
-  iptc: [
-    'Object Name',
-    'Headline',
-    'Caption/Abstract',
-    'Keywords',
-    'Category',
-    'Supplemental Category',
-    'By-line',
-    'Copyright Notice',
-    'Country/Primary Location Name',
-    'Date Created',
-  ],
-  xmp: ['title', 'Headline', 'description', 'subject', 'creator', 'rights', 'Country', 'DateCreated'],
+  exif: ['ImageWidth', 'ImageLength', 'PixelXDimension', 'PixelYDimension', ...Object.keys(TAG_NAMES.exif)],
+  iptc: Object.keys(TAG_NAMES.iptc),
+  xmp: Object.keys(TAG_NAMES.xmp),
   gps: true,
   file: ['Image Width', 'Image Height'],
   png: ['Image Width', 'Image Height'],

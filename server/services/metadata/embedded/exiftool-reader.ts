@@ -1,45 +1,10 @@
 import { getExifTool } from '../../media/exiftool-client';
-import type { EmbeddedTags, TagGroup, TagValue } from './embedded-tags';
+import { type EmbeddedTags, TAG_NAMES, type TagGroup, type TagValue } from './embedded-tags';
 
 /**
  * Reads with ExifTool what our own reader does not know, such as CR3 and RW2. It takes some ten milliseconds a file
  * instead of one, but knows every format.
  */
-
-/** What the tags of our own reader are called here. */
-const TAG_NAMES = {
-  exif: {
-    ImageDescription: 'EXIF:ImageDescription',
-    DateTimeOriginal: 'EXIF:DateTimeOriginal',
-    DateTimeDigitized: 'EXIF:CreateDate',
-    Copyright: 'EXIF:Copyright',
-    Artist: 'EXIF:Artist',
-    XPTitle: 'EXIF:XPTitle',
-    XPKeywords: 'EXIF:XPKeywords',
-  },
-  iptc: {
-    'Object Name': 'IPTC:ObjectName',
-    Headline: 'IPTC:Headline',
-    'Caption/Abstract': 'IPTC:Caption-Abstract',
-    Keywords: 'IPTC:Keywords',
-    Category: 'IPTC:Category',
-    'Supplemental Category': 'IPTC:SupplementalCategories',
-    'By-line': 'IPTC:By-line',
-    'Copyright Notice': 'IPTC:CopyrightNotice',
-    'Country/Primary Location Name': 'IPTC:Country-PrimaryLocationName',
-    'Date Created': 'IPTC:DateCreated',
-  },
-  xmp: {
-    title: 'XMP-dc:Title',
-    Headline: 'XMP-photoshop:Headline',
-    description: 'XMP-dc:Description',
-    subject: 'XMP-dc:Subject',
-    creator: 'XMP-dc:Creator',
-    rights: 'XMP-dc:Rights',
-    Country: 'XMP-photoshop:Country',
-    DateCreated: 'XMP-photoshop:DateCreated',
-  },
-} as const;
 
 const SIZE = 'Composite:ImageSize';
 const LATITUDE = 'Composite:GPSLatitude';

@@ -1,4 +1,3 @@
-import { act, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
@@ -6,7 +5,7 @@ import { useBatchRecognition } from './batch-recognition';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('a stream that was replaced leaves the state of its successor alone', async () => {
+test('a stream gives way to its successor, and tells nothing after the end of the batch', async () => {
   const streams: ReadableStreamDefaultController<Uint8Array>[] = [];
   serve({
     'GET /api/ai/batch/events': (_body, _url, { signal }) =>
@@ -20,17 +19,16 @@ test('a stream that was replaced leaves the state of its successor alone', async
       ),
   });
   const { result } = inPage().render(useBatchRecognition);
-  await act(async () => {
-    const first = result.current.subscribeBatch();
-    void result.current.subscribeBatch();
-    await first;
-  });
-  expect(result.current.isProcessing).toBe(true);
-
+  const told: string[] = [];
+  const follow = (name: string) => result.current(({ status }) => void told.push(`${name} ${status}`));
+  const first = follow('first');
+  const second = follow('second');
+  await first;
+  await vi.waitFor(() => expect(streams).toHaveLength(2));
   streams[1]?.enqueue(
     new TextEncoder().encode('data: {"status":"batch_done"}\n\ndata: {"status":"error"}\n\n'),
   );
   streams[1]?.close();
-  await waitFor(() => expect(result.current.isProcessing).toBe(false));
-  expect(result.current.progress?.status).toBe('batch_done');
+  await second;
+  expect(told).toEqual(['second batch_done']);
 });

@@ -1,43 +1,24 @@
-import { useCallback, useState } from 'react';
+import { useCallback } from 'react';
 import type { BatchProgress } from '../../../common/ai/batch';
 import { useOneRequest } from '../client/one-request';
 import { openAiBatchEvents, readAiBatchStream } from '../jobs/runs';
 
-interface BatchRecognition {
-  /** Replays the running or the last batch, then follows it. Resolves when the stream ends, however it ends. */
-  subscribeBatch: (onEvent?: (event: BatchProgress) => void) => Promise<void>;
-  progress: BatchProgress | null;
-  isProcessing: boolean;
-}
+/** Replays the running or the last batch, then follows it. Resolves when the stream ends, however it ends. */
+type SubscribeBatch = (onEvent: (event: BatchProgress) => void) => Promise<void>;
 
 /** Follows the batch that runs on the server. It never starts or stops one. */
-export function useBatchRecognition(): BatchRecognition {
+export function useBatchRecognition(): SubscribeBatch {
   const request = useOneRequest();
-  const [progress, setProgress] = useState<BatchProgress | null>(null);
-  const [isProcessing, setProcessing] = useState(false);
-
-  const subscribeBatch = useCallback<BatchRecognition['subscribeBatch']>(
+  return useCallback(
     async (onEvent) => {
       const signal = request.begin();
-      setProcessing(true);
-      setProgress(null);
       try {
         const { ok, body } = await openAiBatchEvents(signal);
-        if (!ok || !body) return;
-        await readAiBatchStream(body.getReader(), signal, {
-          onEvent: (event) => {
-            setProgress(event);
-            onEvent?.(event);
-          },
-        });
+        if (ok && body) await readAiBatchStream(body.getReader(), signal, onEvent);
       } catch {
         // The batch goes on without its listener, who attaches again.
-      } finally {
-        if (request.isLatest(signal)) setProcessing(false);
       }
     },
     [request],
   );
-
-  return { subscribeBatch, progress, isProcessing };
 }

@@ -1,6 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { BatchProgress, BatchStatus } from '../../../common/ai/batch';
-import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import type { CaptchaSolution, PipelineRequest } from '../../../common/jobs/pipeline';
 import { sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
@@ -66,22 +65,16 @@ export function isBatch(
   return status !== null && 'pendingPaths' in status;
 }
 
-interface AiBatchHandlers {
-  onEvent: (event: BatchProgress) => void;
-  onResult?: (path: string, result: AiRecognitionResult) => void;
-}
-
 /** Hands over the events of one batch, up to and including its "batch_done". */
 export function readAiBatchStream(
   reader: ReadableStreamDefaultReader<Uint8Array>,
   signal: AbortSignal,
-  { onEvent, onResult }: AiBatchHandlers,
+  onEvent: (event: BatchProgress) => void,
 ): Promise<void> {
   let isDone = false;
   return readEventStream<BatchProgress>(reader, signal, (event) => {
     if (isDone || signal.aborted) return;
     isDone = event.status === 'batch_done';
     onEvent(event);
-    if (event.status === 'completed' && event.result) onResult?.(event.currentFile, event.result);
   });
 }

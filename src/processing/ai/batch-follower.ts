@@ -37,7 +37,7 @@ export function useOnAiBatchEnd(callback: () => void): void {
 /** Follows every batch of the server, whoever started it, and has what it writes read again. */
 export function useBatchFollower(): BatchFollower {
   const queryClient = useQueryClient();
-  const { subscribeBatch } = useBatchRecognition();
+  const subscribeBatch = useBatchRecognition();
   const [question, setQuestion] = useState<TakeoverQuestion | null>(null);
 
   useEffect(() => {

@@ -140,7 +140,7 @@ function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
 }
 
 async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal: AbortSignal): Promise<void> {
-  await readAiBatchStream(body.getReader(), signal, { onEvent: (event) => applyEvent(batch, event) });
+  await readAiBatchStream(body.getReader(), signal, (event) => applyEvent(batch, event));
   if (signal.aborted) return;
   const completed = batch.completed.size;
   const elapsed = Date.now() - batch.startedAt;

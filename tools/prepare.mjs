@@ -21,7 +21,8 @@ requireNode(JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')).engines
  * @param {import('node:child_process').SpawnSyncOptions} [options]
  */
 export function run(command, args, options) {
-  const { status } = spawnSync(...forShell(command, args), { ...here, stdio: 'inherit', ...options });
+  const place = { ...here, ...options };
+  const { status } = spawnSync(...forShell(command, args, place.shell), { stdio: 'inherit', ...place });
   if (status !== 0) process.exit(status ?? 1);
 }
 
@@ -29,10 +30,11 @@ export function run(command, args, options) {
  * Node.js warns of a list of arguments that goes to a shell.
  * @param {string} command
  * @param {string[]} args
+ * @param {string | boolean} [shell]
  * @returns {[string, string[]]}
  */
-function forShell(command, args) {
-  return here.shell ? [[command, ...args].join(' '), []] : [command, args];
+function forShell(command, args, shell = here.shell) {
+  return shell ? [[command, ...args].join(' '), []] : [command, args];
 }
 
 const STOP_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'];
@@ -79,7 +81,7 @@ function reasonIn(errors) {
   if (errors.includes('ENOSPC')) return FULL_DISK;
   const place = /^npm \S+ path (.+)$/m.exec(errors)?.[1];
   if (place && /EACCES|EPERM|EROFS/.test(errors)) return `It may not write here: ${place}`;
-  if (/\b(SELF_SIGNED_CERT|UNABLE_TO_(GET_ISSUER|VERIFY)|CERT_)/.test(errors)) {
+  if (/SELF_SIGNED_CERT|UNABLE_TO_(GET_ISSUER|VERIFY)/.test(errors)) {
     const setting = here.shell ? '' : ', with NODE_USE_SYSTEM_CA=1 set';
     return `A virus scanner or a proxy seems to read your secure connections. Install the newest Node.js, then start again${setting}.`;
   }

@@ -106,6 +106,7 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     ['npm error code ENOSPC', 'The disk is full'],
     ['npm error code EACCES\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
     ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 'A virus scanner'],
+    ['npm error code CERT_NOT_YET_VALID', 'the network'],
     ['npm error connect EACCES 104.16.0.1:443', 'the network'],
   ])('names the reason of "%s"', (errors, advice) => {
     writeNpm(`echo "${errors}" >&2; exit 1`);
@@ -113,6 +114,18 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     expect([status, stderr.includes(errors)]).toEqual([1, true]);
     expect(stderr).toContain(advice);
   });
+});
+
+it('runs a program on Windows without its shell, as each first start does', () => {
+  const script = `
+    Object.defineProperty(process, 'platform', { value: 'win32' });
+    const { run } = await import('./tools/prepare.mjs');
+    run(process.execPath, ['-p', '6 * 7'], { shell: false });`;
+  const { status, stdout } = spawnSync(process.execPath, nodeArguments(script), {
+    cwd: folder,
+    encoding: 'utf8',
+  });
+  expect([status, stdout]).toEqual([0, '42\n']);
 });
 
 describe('two starts at the same time', () => {

@@ -8,7 +8,7 @@ import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import { within } from '../../lib/waits';
-import { onStepError } from '../../services/job-coordinator';
+import { onStepError, onStepStopping } from '../../services/job-coordinator';
 import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { BATCH_HOLDER, clearPendingConsent, isBatchActive, setActiveBatchId } from '../core/batch-state';
 import { type BatchEnd, createReporter, type Reporter } from './reports';
@@ -119,6 +119,8 @@ function start(entry: Batch['entry'], request: PageBatch, note: string): void {
   const untouched = { begun: new Set<string>(), described: new Set<string>(), completedFiles: 0 };
   const run = slots.take(SLOT, { ...request, id, entry, reporter, ...untouched, undescribed: [] });
   if (!run) throw new Error('AI batch already running');
+  const { stepId } = request;
+  if (stepId) run.signal.addEventListener('abort', () => onStepStopping(stepId));
   debugLog('ai', `${LOG_PREFIX[entry]} START — ${request.paths.length} files, ${note}`);
   setActiveBatchId(id);
   followingMoves(BATCH_HOLDER, async () => {

@@ -1,6 +1,6 @@
 import type { Context, Next } from 'koa';
 import { apiError } from '../../lib/http/api-error';
-import { isLoopback, isLoopbackConnection } from '../../lib/http/loopback';
+import { isLoopbackConnection, isUnderOwnName } from '../../lib/http/loopback';
 import { getSetting } from '../../services/storage/settings';
 import { isRemoteGateActive } from './remote-gate';
 
@@ -36,6 +36,6 @@ function isFromOtherSite(ctx: Context): boolean {
  * ends here, and counts as one of them.
  */
 function isUnderBorrowedName(ctx: Context): boolean {
-  if (!isLoopbackConnection(ctx) || isLoopback(ctx)) return false;
+  if (!isLoopbackConnection(ctx) || isUnderOwnName(ctx)) return false;
   return getSetting('remoteAccess') !== '1' && !isRemoteGateActive();
 }

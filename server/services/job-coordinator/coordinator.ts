@@ -40,6 +40,11 @@ export function onStepError(stepId: string, error: string, undescribed?: readonl
   tick();
 }
 
+/** Somebody has asked the run to stop, perhaps on its card. From now on the step answers for none of its files. */
+export function onStepStopping(stepId: string): void {
+  if (!isSuspended() && getStepStatus(stepId) === 'running') updateStepStatus(stepId, 'stopping');
+}
+
 export function onStepStopped(stepId: string): void {
   if (isSuspended()) return;
   const step = getStepHead(stepId);

@@ -8,6 +8,7 @@ export {
   onStepError,
   onStepProgress,
   onStepStopped,
+  onStepStopping,
   removeJobStep,
   stopJob,
   stopJobs,
@@ -21,7 +22,6 @@ export {
   getInterruptedJobs,
   recoverOnStartup,
   resumeInterruptedJobs,
-  suspendCoordinator,
 } from './recovery';
 export { reportPortalRefusal } from './refusals/portal-refusal-latch';
 export {
@@ -29,6 +29,7 @@ export {
   type JobExecutor,
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
+  suspendCoordinator,
 } from './setup';
 export { emitStepEvent, type StepEvent, subscribeToStepEvents } from './step-events';
 export {

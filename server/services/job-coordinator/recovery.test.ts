@@ -33,6 +33,7 @@ import {
   getStep,
   getStepsForJob,
   onStepProgress,
+  onStepStopping,
   recoverOnStartup,
   resumeInterruptedJobs,
   startWatchdog,
@@ -263,14 +264,14 @@ test.each<[string, number, (job: Job) => void]>([
   expect(stepsOf(waiting)).toEqual(['adobe running']);
 });
 
-test('a run that somebody was stopping when the program ended is not offered again', () => {
-  const [stopped, next] = [submit('a.jpg'), submit('b.jpg')];
-  updateTaskStatus(listTasks()[0]!.id, 'stopping');
-  suspendCoordinator();
+test('a run that was being stopped when the program ended is not resumed, but what was asked for since', () => {
+  const stopped = submit('a.jpg');
+  onStepStopping(runs.active.get('adobe')!.stepId);
+  const again = submit('a.jpg');
   restart();
-  expect(getInterruptedJobs()).toMatchObject([{ id: next.id }]);
+  expect(getInterruptedJobs()).toMatchObject([{ id: again.id }]);
   resumeInterruptedJobs();
-  expect([getJob(stopped.id), stepsOf(next)]).toEqual([undefined, ['adobe running']]);
+  expect([getJob(stopped.id), stepsOf(again)]).toEqual([undefined, ['adobe running']]);
 });
 
 test('discarding stops what has started meanwhile, and fails who relied on it', () => {

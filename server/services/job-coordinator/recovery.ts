@@ -6,20 +6,18 @@ import {
   recoverTasks,
   resumeRequests,
 } from '../status-controller/queue/interrupted-tasks';
-import { listTasks } from '../status-controller/queue/processing-queue';
 import { stopJobs } from './coordinator';
 import { forgetDescribedOfGoneSteps } from './described-files';
 import { endStep } from './endings';
 import { tick } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
-import { suspend, wiring } from './setup';
+import { wiring } from './setup';
 import {
   clearFinishedJobs,
   deleteJob,
   getActiveJobs,
   getHoldingSteps,
   getJob,
-  getStepHead,
   getStepHeads,
   getStepsForJob,
   inTransaction,
@@ -31,21 +29,12 @@ import {
 
 let interrupted: Job[] = [];
 
-/**
- * The program ends, and stops its runs. That is not the user's Stop: the next start finds the jobs as they are now and
- * offers to resume them. Only what the user was stopping is over, whatever its run would still have said.
- */
-export function suspendCoordinator(): void {
-  suspend();
-  for (const { stepId } of listTasks(({ status }) => status === 'stopping')) {
-    const step = stepId && getStepHead(stepId);
-    if (step && !isTerminal(step.status)) endStep(step, { status: 'stopped' });
-  }
-}
-
 /** Starts nothing. That is left to the user's answer, or to the first pass for any other reason. */
 export function recoverOnStartup(): void {
-  for (const { id } of getHoldingSteps()) updateStepStatus(id, 'queued');
+  for (const step of getHoldingSteps()) {
+    if (step.status === 'stopping') endStep(step, { status: 'stopped' });
+    else updateStepStatus(step.id, 'queued');
+  }
   interrupted = getActiveJobs().filter(({ id }) => getStepHeads(id).some(({ status }) => !isTerminal(status)));
   for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
@@ -54,6 +43,8 @@ export function recoverOnStartup(): void {
   clearFinishedJobs();
   forgetDescribedOfGoneSteps();
   recoverTasks();
+  // Nothing could start, but a job may only have lacked its end.
+  if (interrupted.length === 0) tick();
 }
 
 /** With the work that pages had queued by themselves. */

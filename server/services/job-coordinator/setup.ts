@@ -33,8 +33,11 @@ export function initCoordinator(executor: JobExecutor, broadcast: () => void): v
   suspended = false;
 }
 
-/** From now on reports are ignored, and nothing starts. */
-export function suspend(): void {
+/**
+ * The program ends, and stops its runs. That is not the user's Stop: from now on their reports are ignored and
+ * nothing starts, so the next start finds the jobs as they are now and offers to resume them.
+ */
+export function suspendCoordinator(): void {
   suspended = true;
 }
 

@@ -150,6 +150,9 @@ function fileOf(folder: string): string {
   return join(folder, 'data.txt');
 }
 
+/** Far more than anybody writes. A file of many millions of lines would end the program. */
+const MAX_BYTES = 1_000_000;
+
 interface HintsFile {
   text: string;
   /** The bytes of lines that are not UTF-8, by the line that a merge makes of them while they are unchanged. */
@@ -159,8 +162,10 @@ interface HintsFile {
 /** Null only when there is no file: taken for an empty one, an unreadable file would be written over. */
 async function readHints(folder: string): Promise<HintsFile | null> {
   try {
+    const stats = await stat(fileOf(folder));
     // A named pipe would never end.
-    if (!(await stat(fileOf(folder))).isFile()) throw new Error(`${fileOf(folder)} is not a file`);
+    if (!stats.isFile()) throw new Error(`${fileOf(folder)} is not a file`);
+    if (stats.size > MAX_BYTES) throw new Error(`${fileOf(folder)} is too large`);
     return decode(await readFile(fileOf(folder)));
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;

@@ -6,7 +6,7 @@ import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
-import { keepToDryRun, onStepCompleted, onStepError, onStepStopped } from '../../services/job-coordinator';
+import { keepToDryRun, onStepCompleted, onStepError, onStepStopped, onStepStopping } from '../../services/job-coordinator';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
@@ -68,6 +68,7 @@ export function startPipelineDirect(
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
   const run = slots.take(agency);
   if (!run) throw new Error(alreadyRunning(agency));
+  if (stepId) run.signal.addEventListener('abort', () => onStepStopping(stepId));
   followingMoves(agency, () => carryOut(agency, request, run, stepId)).then((failure) =>
     finish(agency, run, failure, stepId),
   );

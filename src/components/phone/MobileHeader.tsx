@@ -130,8 +130,9 @@ function SortChips(): ReactElement {
   const current = useScreen('sortField');
   const isAscending = useScreen('sortDirection') === 'asc';
   const choose = (field: SortField) => {
-    if (field !== 'random') setSortDirection(field === current && isAscending ? 'desc' : 'asc');
-    setSortField(field);
+    if (field === 'random') setSortField(field);
+    else if (field !== current) setSortField(field, 'asc');
+    else setSortDirection(isAscending ? 'desc' : 'asc');
   };
   return (
     <>

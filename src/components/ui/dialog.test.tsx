@@ -1,7 +1,7 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { type ReactElement, useState } from 'react';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { initI18n } from '../../lib/text/i18n';
 import { Dialog } from './dialog';
 import { ContextMenu, DropdownMenu, MenuItem } from './menu';
@@ -63,5 +63,41 @@ it.each([
     expect(onPhoto).not.toHaveBeenCalled();
     fireEvent.click(photo, other);
     expect(onPhoto).toHaveBeenCalledOnce();
+  },
+);
+
+it.each([
+  ['mouse', 2],
+  ['touch', 1],
+])(
+  'stays open when its opener was pressed twice (%s), and also at the next key',
+  async (pointerType, detail) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const onClose = vi.fn();
+    const page = (isOpen: boolean) => (
+      <Dialog open={isOpen} onClose={onClose} title="New server">
+        <button type="button">Encrypted</button>
+      </Dialog>
+    );
+    const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time));
+    const press = (target: Element, detail: number) => {
+      const place = { clientX: 100, clientY: 200 };
+      fireEvent.pointerDown(target, { pointerType, button: 0, ...place });
+      fireEvent.click(target, { detail, ...place });
+      return pass(100);
+    };
+    const { rerender } = render(page(false));
+    await press(document.body, 1);
+    rerender(page(true));
+    await pass(100);
+    const beside = document.querySelector('.dialog-overlay')!;
+    await press(beside, detail);
+    await pass(500);
+    fireEvent.click(screen.getByText('Encrypted'), { detail: 0 });
+    await pass(100);
+    expect(onClose).not.toHaveBeenCalled();
+    await press(beside, 1);
+    expect(onClose).toHaveBeenCalledOnce();
   },
 );

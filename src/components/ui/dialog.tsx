@@ -55,10 +55,8 @@ export function Dialog({
   const { t } = useTranslation('common');
   const focusBefore = useRef<Element | null>(null);
   const cross = useRef<HTMLButtonElement>(null);
-  const openedAt = useRef(0);
   useEffect(() => {
     if (!open) return;
-    openedAt.current = performance.now();
     dropRestOfDoubleClick();
     return dropRestOfDoubleClick;
   }, [open]);
@@ -82,8 +80,8 @@ export function Dialog({
             keepOpen(event);
           }}
           onInteractOutside={(event) => {
-            // The second press of a double click on its opener would close it again.
-            if (performance.now() - openedAt.current < DOUBLE_CLICK_MS) event.preventDefault();
+            // The rest of a double click may lie beside the dialog that is open now, and would close it.
+            if (performance.now() - lastChange < DOUBLE_CLICK_MS) event.preventDefault();
             keepOpen(event);
           }}
           onOpenAutoFocus={(event) => {
@@ -136,6 +134,8 @@ export function Dialog({
 
 const DOUBLE_CLICK_MS = 500;
 const SAME_PLACE_PX = 40;
+/** When a dialog opened or closed. */
+let lastChange = -DOUBLE_CLICK_MS;
 /** Undefined where the mouse came after it. */
 let lastTouch: PointerEvent | undefined;
 window.addEventListener(
@@ -149,9 +149,10 @@ window.addEventListener(
 /**
  * Who double-clicks the button that opens or closes a dialog would also click what lies there then: a photo, which
  * replaces the selection, or the button of the next question. An iPhone counts each tap as a first click, so a second
- * one is known by its place.
+ * one is known by its place. A dialog that turns to another page needs it at that moment, too.
  */
-function dropRestOfDoubleClick(): void {
+export function dropRestOfDoubleClick(): void {
+  lastChange = performance.now();
   const rest = new AbortController();
   const first = lastTouch;
   const drop = (event: MouseEvent) => {
@@ -160,6 +161,8 @@ function dropRestOfDoubleClick(): void {
       event.detail === 1 &&
       Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) <= SAME_PLACE_PX;
     if (event.detail < 2 && !isSecondTap) return;
+    // A dialog that never hears the end of a press beside it would close with the next press of a key.
+    if (event.target instanceof Element && event.target.matches('.dialog-overlay')) return;
     event.preventDefault();
     event.stopPropagation();
   };

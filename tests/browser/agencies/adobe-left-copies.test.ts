@@ -167,17 +167,17 @@ describe('during a run its user', () => {
     expect(adobe.entries('pending')).toMatchObject([texts, texts, texts]);
   });
 
-  test('keeps what waited there from the start, also when the list cannot be read any more', async () => {
-    await photos('a.jpg');
+  test.each([
+    ['cannot be read any more', 100, () => Object.assign(adobe.state.plays, { denied: true })],
+    ['loses accepted copies between two pages', 98, () => Object.assign(adobe.state.delays, { copy: 1 })],
+  ])('keeps what waited there from the start, also when the list %s', async (_, others, fault) => {
+    await photos('a.jpg', 'b.jpg');
     await described('news.jpg', { editorial: true });
     const his = { ...adobe.add('news.jpg', { title: 'His own' }) };
-    adobe.addMany(100);
-    await run(
-      {},
-      during(() => Object.assign(adobe.state.plays, { denied: true })),
-    );
+    adobe.addMany(others);
+    await run({}, during(fault));
     expect(adobe.entries().filter(({ originalName }) => originalName === 'news.jpg')).toEqual([his]);
-    expect(sorted('review')).toEqual(['a.jpg']);
+    expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
   });
 });
 

@@ -7,7 +7,7 @@ import { createRunLog } from '../../../server/submission/core/run-log';
 import { runGettyPipeline } from '../../../server/submission/getty/run/pipeline';
 import { loginToGettyEsp } from '../../../server/submission/getty/sign-in';
 import { call, library } from '../../server/running-library';
-import { once } from '../helpers/getty-pauses';
+import { once, pauses } from '../helpers/getty-pauses';
 import {
   chrome,
   described,
@@ -59,6 +59,21 @@ describe('a lost session', () => {
       (line) => line.startsWith('Fetching contributions') && portal.endSession(),
     );
     expect(errors).toEqual([expect.stringMatching(/^Getty signed us out — the portal answered 401/)]);
+  });
+
+  it('is renewed right before Submit, so that the upload is not lost', async () => {
+    const files = await described(['a.jpg', 'b.jpg']);
+    let said = '';
+    pauses.during = async () => {
+      if (!said.startsWith('Refreshing')) return;
+      pauses.during = () => {};
+      portal.endSession();
+      await lastOpenedPage()?.reload();
+    };
+    const { errors } = await run(files, {}, (line) => {
+      said = line;
+    });
+    expect([errors, stored(files)]).toEqual([[], idsAtPortal(files)]);
   });
 
   it('is renewed after Submit, so that what went is stored', async () => {

@@ -12,7 +12,7 @@ import {
   rememberedKeys,
   rememberedUntil,
 } from '../../core/same-name/portal-session-memory';
-import { planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
+import { mayHaveSlippedBy, planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
 import type { AdobeFileMeta } from '../portal/batch-info';
 import { readPageUploads } from '../portal/page/uploads-page';
@@ -86,7 +86,9 @@ async function guardAdobeChunk(guard: Guard, names: string[]) {
   }
 
   // The user goes on at the portal during a run, so what an earlier chunk has read tells too little.
-  const read = await readList(guard);
+  let read = await readList(guard);
+  if (read?.complete && mayHaveSlippedBy(names, { ...read, pages: read.pagesRead }, run.lastWholeList))
+    read = await readList(guard);
   if (!read) return null;
   if (read.complete) run.lastWholeList = read.entries;
   let { lagging } = judge(names, read);

@@ -46,6 +46,22 @@ interface SameNameInput {
   keyOf?: NameKeyOf;
 }
 
+/**
+ * Whether a name that is free by this read needs another: it was taken before, and each entry that leaves the list
+ * between two pages lets one behind it slip by unread.
+ */
+export function mayHaveSlippedBy(
+  files: readonly string[],
+  { entries, pages }: { entries: readonly ListedFile[]; pages: number },
+  lastWhole: readonly ListedFile[],
+  keyOf: NameKeyOf = sameNameKey,
+): boolean {
+  const keysOf = (list: readonly ListedFile[]) =>
+    new Set(list.map(({ originalName }) => keyOf(originalName)));
+  const [before, now] = [keysOf(lastWhole), keysOf(entries)];
+  return pages > 1 && files.map((name) => keyOf(name)).some((key) => before.has(key) && !now.has(key));
+}
+
 export function planSameNameGuard(input: SameNameInput): SameNamePlan {
   const { files, listing, lastWhole = [], remembered, accepted, keyOf = sameNameKey } = input;
   const listed = new Set<string>();

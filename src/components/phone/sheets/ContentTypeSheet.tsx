@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import type { ContentTypeColors, ContentTypeGroupInfo } from '../../../lib/folders/folder-types';
 import { Button } from '../../ui/button';
-import { DialogBody, DialogFooter } from '../../ui/dialog';
+import { DialogBody, DialogFooter, dropRestOfDoubleClick } from '../../ui/dialog';
 import { Badge } from '../../ui/display';
 import type { RetypeMode } from '../../workspace/folders/folder-flags';
 import { Sheet } from './Sheet';
@@ -27,6 +27,10 @@ export function ContentTypeSheet({
 }: ContentTypeSheetProps): ReactElement {
   const { t } = useTranslation('workspace');
   const [asksHowFar, setAsksHowFar] = useState(false);
+  const askHowFar = () => {
+    dropRestOfDoubleClick();
+    setAsksHowFar(true);
+  };
   return (
     <Sheet title={t(asksHowFar ? 'folderTree.retypeTitle' : 'mobile.changeType')} onClose={onClose}>
       <DialogBody className="flex flex-col gap-2">
@@ -44,7 +48,7 @@ export function ContentTypeSheet({
               key={id}
               className="h-12 justify-start gap-3 disabled:border-primary disabled:bg-selected disabled:opacity-100"
               disabled={id === current}
-              onClick={() => (id === 'default' ? setAsksHowFar(true) : onPick(id))}
+              onClick={() => (id === 'default' ? askHowFar() : onPick(id))}
             >
               <span className="size-2.5 rounded-full" style={{ background: colors[colorKey] }} />
               {label}

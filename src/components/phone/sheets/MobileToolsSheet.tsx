@@ -26,7 +26,7 @@ import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { openScheduleDialog } from '../../schedule/schedule-request';
 import { useStatusWriter } from '../../statuses/StatusMarks';
 import { Button } from '../../ui/button';
-import { DialogBody } from '../../ui/dialog';
+import { DialogBody, dropRestOfDoubleClick } from '../../ui/dialog';
 import type { FileActions } from '../../workspace/files/file-actions';
 import type { ContextActionId } from '../../workspace/state/context-actions';
 import {
@@ -56,6 +56,10 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   const [first] = selected;
   const run = (action: ContextActionId) =>
     closing(() => first && fileActions.handleContextAction(action, first));
+  const turnTo = (next: typeof page) => () => {
+    dropRestOfDoubleClick();
+    setPage(next);
+  };
   const frame = { onClose: closeOverlay, onBack: () => setPage('main') };
 
   if (page === 'ms-status') {
@@ -96,7 +100,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
         <MobileActionButton
           icon={BadgeCheck}
           label={`${t('contextMenu.msStatus')} ›`}
-          onClick={() => setPage('ms-status')}
+          onClick={turnTo('ms-status')}
         />
         <MobileActionButton icon={Sparkles} label={t('folderData.aiHints')} onClick={run('generate-ai')} />
         <MobileActionButton
@@ -113,7 +117,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
         <MobileActionButton
           icon={CalendarClock}
           label={`${t('tabs.schedule')} ›`}
-          onClick={() => setPage('schedule')}
+          onClick={turnTo('schedule')}
         />
         {selected.some(({ mediaType }) => mediaType === 'video') && (
           <>

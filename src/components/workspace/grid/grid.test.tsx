@@ -219,8 +219,8 @@ function Table() {
         setWidths(widths);
         onWidths(widths);
       }}
-      onSortChange={(field) => onSort(field)}
-      onSortDirectionChange={(direction) => onSort(direction)}
+      onSortChange={onSort}
+      onSortDirectionChange={onSort}
       {...handlers}
     />
   );
@@ -230,7 +230,8 @@ test('the table sorts by its headings', () => {
   render(<Table />, inPage());
   fireEvent.click(screen.getByRole('button', { name: 'Modified' }));
   fireEvent.click(screen.getByRole('button', { name: 'Name' }));
-  expect(onSort.mock.calls.flat()).toEqual(['asc', 'name', 'asc']);
+  // Each is one change: while files are edited, each asks first.
+  expect(onSort.mock.calls).toEqual([['asc'], ['name', 'asc']]);
   expect(handlers.onDeselectAll).not.toHaveBeenCalled();
 });
 

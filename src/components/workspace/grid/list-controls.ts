@@ -22,10 +22,11 @@ export const setFilter = guarded(setterOf('filter'));
 export const setSortDirection = guarded((sortDirection: ListView['sortDirection']) =>
   screen.set({ sortDirection, ownOrder: null }),
 );
-export const setSortField = guarded((sortField: SortField) =>
+export const setSortField = guarded((sortField: SortField, sortDirection?: ListView['sortDirection']) =>
   screen.set({
     // Work has turned the direction, not the user.
     ...screen.get().ownOrder,
+    ...(sortDirection && { sortDirection }),
     sortField,
     randomSeed: nextSortSeed(sortField, screen.get().randomSeed),
     ownOrder: null,

@@ -74,6 +74,12 @@ test.each<[Partial<DestinationRunResult>, string, string, string]>([
     '0 of 3 sent · 3 not sent',
   ],
   [
+    { total: 2, stopped: 'transfer', csv: { state: 'failed', names: [], failed: [], reason: 'stopped' } },
+    '1 of 2 sent to /in · stopped · CSV not sent — Export CSV makes one for what has arrived',
+    'warning',
+    'nothing was cut off',
+  ],
+  [
     { total: 4, stopped: 'transfer', cut: ['x', 'y', 'z'].map((name) => ({ name, deleted: false })) },
     '1 of 4 sent to /in · stopped',
     'warning',

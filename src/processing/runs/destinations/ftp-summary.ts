@@ -67,7 +67,9 @@ function ftpSummaryLine(word: Translate, result: DestinationRunResult): Omit<Run
     stopped && word('summary.stopped'),
     csv.state === 'sent' && word('summary.csvSent'),
     csv.state === 'failed' &&
-      word('summary.csvNotSent', { reason: csv.reason ?? csv.failed[0]?.reason ?? '' }),
+      word('summary.csvNotSent', {
+        reason: stopped ? word('summary.csvAfterStop') : (csv.reason ?? csv.failed[0]?.reason ?? ''),
+      }),
   ]
     .filter(Boolean)
     .join(' · ');

@@ -19,14 +19,15 @@ import { recordOutcome } from './records';
 
 /**
  * The order in which a kill at any moment sends nothing twice: noted (before the upload), clicked, seen in review,
- * stored, and the rest noted anew. While the user looks at another batch, nothing of this one is read or clicked, and
- * what did not go is deleted in the end: so it begins once more.
+ * stored, and the rest noted anew. While the user looks at another batch, or is signed out, nothing of this one is read
+ * or clicked, and what did not go is deleted in the end: so it begins once more.
  */
 export async function submitReady(
   run: GettyRun,
   chunk: Chunk,
   isFirstTry = true,
 ): Promise<GettyChunkEntry[]> {
+  if (!isFirstTry && isSignInAddress(chunk.page.url())) await signInAgain(run, chunk);
   const { page, label, signal } = chunk;
   const { dryRun } = run.options;
   const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');

@@ -175,6 +175,7 @@ it.each([
 it.each<[string, AwaitingRead[], number]>([
   ['that came after the run began', [listOf(), listOf('1')], 1],
   ['that was there all the time, when the list cannot be read any more', [listOf('1'), UNREAD], 1],
+  ['that slips by between two pages', [listOf('1'), { ...listOf(), pages: 2 }, listOf('1')], 1],
   ['that its user has deleted meanwhile', [listOf('1'), listOf()], 0],
 ])('lets no file go over a card %s', async (_, lists, refused) => {
   const errors = await prepareChunks(['first.jpg', NAME], () => lists.shift() ?? listOf());

@@ -8,7 +8,11 @@ import {
   rememberedKeys,
   settle,
 } from '../../../core/same-name/portal-session-memory';
-import { planSameNameGuard, type SameNamePlan } from '../../../core/same-name/same-name-guard';
+import {
+  mayHaveSlippedBy,
+  planSameNameGuard,
+  type SameNamePlan,
+} from '../../../core/same-name/same-name-guard';
 import type { SameNameRefusal } from '../../../core/same-name/same-name-guard-record';
 import type { AwaitingRead } from '../../portal/awaiting-read';
 import { type MediaType, namedRecords, uploadTimeOf } from '../../portal/media';
@@ -57,6 +61,10 @@ export async function guardShutterstockChunk(options: GuardOptions): Promise<Chu
   const { gate, mediaType, names, sameNames, signal, onLog } = options;
   // The user goes on at the portal during a run, so what an earlier chunk has read tells too little.
   let read = await gate.readAwaiting(mediaType);
+  const list = { entries: entriesOf(read.records), pages: read.pages };
+  const lastWhole = entriesOf(sameNames.lastWhole[mediaType]);
+  if (read.complete && mayHaveSlippedBy(names, list, lastWhole, shutterKeyOf(mediaType)))
+    read = await gate.readAwaiting(mediaType);
   if (signal.aborted) return { kind: 'aborted' };
   onLog(
     `Checked Shutterstock's Not submitted list (${mediaType}s) for same-name files: ${read.pages} page(s)`,
@@ -171,8 +179,6 @@ function planAgainst(
   files: readonly string[],
   read: AwaitingRead,
 ): SameNamePlan {
-  const entriesOf = (records: AwaitingRead['records'] = []) =>
-    namedRecords(records).map(({ id, originalFilename }) => ({ id, originalName: originalFilename }));
   const plan = planSameNameGuard({
     files,
     listing: { entries: entriesOf(read.records), complete: read.complete },
@@ -183,6 +189,10 @@ function planAgainst(
   });
   markArrived(SHUTTER_AGENCY, plan.arrivedKeys, (key) => key);
   return plan;
+}
+
+function entriesOf(records: AwaitingRead['records'] = []) {
+  return namedRecords(records).map(({ id, originalFilename }) => ({ id, originalName: originalFilename }));
 }
 
 /** Nothing for a name that is listed only as an accepted copy. */

@@ -12,7 +12,7 @@ interface FileTableHeaderProps {
   widths: Record<TableColumnId, number>;
   sortField: SortField;
   sortDirection: SortDirection;
-  onSortChange: (field: SortField) => void;
+  onSortChange: (field: SortField, direction: SortDirection) => void;
   onSortDirectionChange: (direction: SortDirection) => void;
   onColumnResize: (id: TableColumnId, width: number) => void;
   onColumnReset: (id: TableColumnId) => void;
@@ -26,9 +26,8 @@ export function FileTableHeader(props: FileTableHeaderProps): ReactElement {
   const Arrow = sortDirection === 'asc' ? ArrowUp : ArrowDown;
 
   const sortBy = (field: SortField) => {
-    if (field === sortField) return onSortDirectionChange(sortDirection === 'asc' ? 'desc' : 'asc');
-    onSortChange(field);
-    onSortDirectionChange('asc');
+    if (field === sortField) onSortDirectionChange(sortDirection === 'asc' ? 'desc' : 'asc');
+    else onSortChange(field, 'asc');
   };
 
   return (

@@ -66,3 +66,21 @@ it('never leaves files that are being edited together', async () => {
   });
   expect([await openAfter('/Lib/A'), getGridDirtyCount()]).toEqual(['/Lib/Start', 2]);
 });
+
+const chooseTwo = () => screen.set({ selection: new Set(['/Lib/Start/a.jpg', '/Lib/Start/b.jpg']) });
+const focusIn = (page: string) => () => {
+  document.body.innerHTML = page;
+  document.querySelector<HTMLElement>('input, button')?.focus();
+};
+
+it.each([
+  ['has chosen several files', chooseTwo],
+  ['types', focusIn('<input>')],
+  ['edits a file', focusIn('<div data-edited-file="/Lib/Start/a.jpg"><button></button></div>')],
+])('stays with a user who %s, and goes along with the next photo after that', async (_, beginWork) => {
+  act(beginWork);
+  expect(await openAfter('/Lib/A')).toBe('/Lib/Start');
+  document.body.innerHTML = '';
+  act(() => screen.set({ selection: new Set() }));
+  expect(await openAfter('/Lib/A')).toBe('/Lib/A');
+});

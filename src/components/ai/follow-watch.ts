@@ -37,9 +37,13 @@ let trail: { session: number; folders: string[]; isLeft: boolean } = {
   isLeft: false,
 };
 
+/** The hints of the open folder, for instance, go with it. */
+const isTyping = () => !!document.activeElement?.matches('input, textarea');
+
 /**
  * Goes to each folder once, and no more when the user has gone elsewhere: whoever looks at something else would be
- * fetched back with every file. Who edits or has chosen several files is left where he is, until the next new one.
+ * fetched back with every file. Who types, edits or has chosen several files is left where he is, until the next new
+ * one.
  */
 function showWatchedFile(path: string, roots: readonly string[]): void {
   const { session } = watchStore.get();
@@ -52,7 +56,7 @@ function showWatchedFile(path: string, roots: readonly string[]): void {
   const parent = parentFolderOf(path);
   const key = toPathKey(parent);
   if (trail.isLeft || folders.includes(key)) return;
-  if (here !== key && (isEditing() || selection.size > 1)) return;
+  if (here !== key && (isEditing() || isTyping() || selection.size > 1)) return;
   folders.push(key);
   if (here === key) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);

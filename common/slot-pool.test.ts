@@ -5,16 +5,16 @@ it('runs so many at once and the others in the order in which they came, also af
   const pool = createSlotPool(2);
   const started: number[] = [];
   const ends: ((fail?: Error) => void)[] = [];
-  const jobs = [0, 1, 2, 3].map((job) =>
+  const start = (job: number) =>
     pool.run(
       () =>
         new Promise<void>((resolve, reject) => {
           started.push(job);
           ends[job] = (fail) => (fail ? reject(fail) : resolve());
         }),
-    ),
-  );
+    );
   const settle = () => new Promise((resolve) => setImmediate(resolve));
+  const jobs = [0, 1, 2, 3].map(start);
 
   await settle();
   expect(started).toEqual([0, 1]);
@@ -28,10 +28,11 @@ it('runs so many at once and the others in the order in which they came, also af
   ends[3]!();
   await Promise.all([jobs[0], jobs[2], jobs[3]]);
 
-  await pool.acquire();
-  await pool.acquire();
-  const third = pool.acquire();
-  expect(await Promise.race([third.then(() => 'held'), settle().then(() => 'waits')])).toBe('waits');
-  pool.release();
-  await third;
+  const later = [4, 5, 6].map(start);
+  await settle();
+  expect(started).toEqual([0, 1, 2, 3, 4, 5]);
+  ends[4]!();
+  await later[0];
+  await settle();
+  expect(started).toEqual([0, 1, 2, 3, 4, 5, 6]);
 });

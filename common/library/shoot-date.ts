@@ -50,9 +50,9 @@ export function parseAutoShootDate(raw: unknown, now = new Date()): Date | null 
 }
 
 /** Of the texts that a file has for it, in their order. */
-export function firstShootDate(texts: readonly string[], now = new Date()): Date | null {
+export function firstShootDate(texts: readonly string[]): Date | null {
   for (const text of texts) {
-    const date = parseAutoShootDate(text, now);
+    const date = parseAutoShootDate(text);
     if (date) return date;
   }
   return null;

@@ -5,8 +5,9 @@ import { spawnGui } from '../../server/lib/process-gateway';
 const PATIENCE_MS = 3000;
 
 /** Opens a file or folder in its default program. Answers an empty text, or what went wrong. */
-export function openPath(path: string, platform = process.platform): Promise<string> {
+export function openPath(path: string): Promise<string> {
   if (!existsSync(path)) return Promise.resolve(`There is no such file: ${path}`);
+  const { platform } = process;
   // Explorer's exit code says nothing.
   const isSilent = platform === 'win32';
   const program = isSilent ? 'explorer' : platform === 'darwin' ? 'open' : 'xdg-open';

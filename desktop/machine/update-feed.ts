@@ -10,9 +10,9 @@ export function updateFeedUrl(): string | undefined {
 }
 
 /** The shell asks, not the page: the feed's host lets no foreign page read it. Null whatever goes wrong. */
-export async function fetchUpdateJson(url: string, request = httpRequest): Promise<UpdateJson | null> {
+export async function fetchUpdateJson(url: string): Promise<UpdateJson | null> {
   try {
-    const answer = await request(url, { timeoutMs: TIMEOUT_MS });
+    const answer = await httpRequest(url, { timeoutMs: TIMEOUT_MS });
     const text = await answer.text();
     return answer.ok ? acceptUpdateJson(JSON.parse(text)) : null;
   } catch {

@@ -66,8 +66,6 @@ export function createFailureNets(deps: FailureNetDeps) {
     setLoggerAccessor: (accessor: () => Logger) => {
       getShellLogger = accessor;
     },
-    tryGetShellLogger,
-    isStartupComplete: () => startupComplete,
     /** True only for the call that ends the start-up. */
     markStartupComplete: () => {
       const isFirst = !startupComplete;
@@ -75,7 +73,6 @@ export function createFailureNets(deps: FailureNetDeps) {
       return isFirst;
     },
     handleStartupFailure,
-    logRuntimeFailure,
     routeGlobalFailure: (kind: GlobalFailureKind, thrown: unknown) => {
       if (startupComplete) logRuntimeFailure(kind, thrown);
       else handleStartupFailure(thrown);
@@ -109,10 +106,9 @@ function levelForReason(reason: string): 'info' | 'warn' | 'error' {
 function buildStartupLogEntry(
   { name, message, stack }: StartupFailure,
   { appVersion, browserVersion }: { appVersion: string; browserVersion: string },
-  now = new Date(),
 ): string {
   const lines = [
-    `Timestamp: ${now.toISOString()}`,
+    `Timestamp: ${new Date().toISOString()}`,
     `App version: ${appVersion}`,
     `Browser: ${browserVersion}`,
     `Node.js: ${process.versions.node}`,

@@ -70,7 +70,7 @@ interface TrackedWindow {
 }
 
 /** Writes the state down whenever the window has come to rest, and when it is about to close. */
-export function trackWindow(window: TrackedWindow, filePath: string, debounceMs = 300): void {
+export function trackWindow(window: TrackedWindow, filePath: string): void {
   let timer: NodeJS.Timeout | undefined;
   const save = () => {
     clearTimeout(timer);
@@ -82,7 +82,7 @@ export function trackWindow(window: TrackedWindow, filePath: string, debounceMs 
   };
   window.on('stateChange', () => {
     clearTimeout(timer);
-    timer = setTimeout(save, debounceMs);
+    timer = setTimeout(save, 300);
   });
   // Also when somebody then holds the close, and when the window went without asking.
   window.on('close', save);

@@ -11,7 +11,7 @@ export function damagedLibraryText(error: unknown, dataFolder = getAppDataDir())
   const code = error instanceof Error && (error as NodeJS.ErrnoException).code;
   if (!/^SQLITE_(CORRUPT|NOTADB)/.test(String(code))) return undefined;
   const file = join(dataFolder, 'microstock.db');
-  return `Corvalo's library is damaged. Your photos and videos are not affected. Close Corvalo, then put back a copy from a backup. Without one, begin with an empty library, which takes all files for new: mark what was sent (MS Status in the files' menu) before you submit. For that, move this file away: ${file}`;
+  return `Corvalo's library is damaged. Your photos and videos are not affected. Close Corvalo, then put back a copy from a backup. Without one, begin with an empty library. All files then count as new, so mark what was sent (MS Status in the files' menu) before you submit. To begin, move this file away: ${file}`;
 }
 
 /** For the log: where it went wrong as well. */

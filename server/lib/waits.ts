@@ -59,8 +59,6 @@ interface RetryOptions {
   delayMs: number | ((attempt: number, error: unknown) => number);
   /** Whether another attempt is safe and could help; asked only when one is left. Yes unless given. */
   shouldRetry?: (error: unknown, attempt: number) => boolean;
-  /** Told before each pause. */
-  onRetry?: (error: unknown, attempt: number, delayMs: number) => void;
   /** Does not wait for the attempt under way. Where that must finish, ask the signal in `shouldRetry` instead. */
   signal?: AbortSignal;
 }
@@ -68,7 +66,7 @@ interface RetryOptions {
 /** Tries until an attempt succeeds. Rejects with the error of the last one. */
 export async function retry<Value>(
   work: (attempt: number) => Promise<Value>,
-  { attempts, delayMs, shouldRetry = () => true, onRetry, signal }: RetryOptions,
+  { attempts, delayMs, shouldRetry = () => true, signal }: RetryOptions,
 ): Promise<Done<Value> | Stopped> {
   for (let attempt = 1; !signal?.aborted; attempt++) {
     try {
@@ -78,7 +76,6 @@ export async function retry<Value>(
       if (signal?.aborted) break;
       if (attempt >= attempts || !shouldRetry(error, attempt)) throw error;
       const pause = typeof delayMs === 'number' ? delayMs : delayMs(attempt, error);
-      onRetry?.(error, attempt, pause);
       await sleep(pause, signal);
     }
   }

@@ -79,6 +79,8 @@ export function stopAiBatchDirect(): void {
 export function stopBatch(logPrefix: string): boolean {
   const size = runningBatchSize();
   if (size !== undefined) debugLog('ai', `${logPrefix} batch (${size} files)`);
+  const stepId = slots.current(SLOT)?.state.stepId;
+  if (stepId) onStepStopping(stepId);
   return slots.stop(SLOT);
 }
 
@@ -119,8 +121,6 @@ function start(entry: Batch['entry'], request: PageBatch, note: string): void {
   const untouched = { begun: new Set<string>(), described: new Set<string>(), completedFiles: 0 };
   const run = slots.take(SLOT, { ...request, id, entry, reporter, ...untouched, undescribed: [] });
   if (!run) throw new Error('AI batch already running');
-  const { stepId } = request;
-  if (stepId) run.signal.addEventListener('abort', () => onStepStopping(stepId));
   debugLog('ai', `${LOG_PREFIX[entry]} START — ${request.paths.length} files, ${note}`);
   setActiveBatchId(id);
   followingMoves(BATCH_HOLDER, async () => {

@@ -20,7 +20,8 @@ export function runTool(commandLine: string): Promise<ToolAnswer> {
 }
 
 /** Null when nobody listens, and when that cannot be found out. */
-export async function getPortOwnerPid(port: number, platform = process.platform): Promise<number | null> {
+export async function getPortOwnerPid(port: number): Promise<number | null> {
+  const { platform } = process;
   if (platform === 'win32') {
     const { error, stdout } = await runTool('netstat -ano');
     return error ? null : parseNetstatOwner(stdout, port);
@@ -41,8 +42,8 @@ export function parseNetstatOwner(output: string, port: number): number | null {
 }
 
 /** The program's name without its folder; empty when it cannot be found out. */
-export async function getProcessName(pid: number, platform = process.platform): Promise<string> {
-  if (platform === 'win32') {
+export async function getProcessName(pid: number): Promise<string> {
+  if (process.platform === 'win32') {
     const { stdout } = await runTool(`tasklist /FI "PID eq ${pid}" /FO CSV /NH`);
     return /^"([^"]+)"/.exec(stdout.trim())?.[1] ?? '';
   }

@@ -134,12 +134,12 @@ export function entryStatus(entry: CatalogueEntry, store = modelsDir()): EntrySt
   };
 }
 
-export function allEntryStatus(store = modelsDir()): EntryStatus[] {
-  return CATALOGUE.map((entry) => entryStatus(entry, store));
+export function allEntryStatus(): EntryStatus[] {
+  return CATALOGUE.map((entry) => entryStatus(entry));
 }
 
-export function installedEntries(store = modelsDir()): CatalogueEntry[] {
-  return CATALOGUE.filter((entry) => entryStatus(entry, store).installed);
+export function installedEntries(): CatalogueEntry[] {
+  return CATALOGUE.filter((entry) => entryStatus(entry).installed);
 }
 
 function sumOf(files: readonly CatalogueFile[]): number {

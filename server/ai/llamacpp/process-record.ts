@@ -62,14 +62,11 @@ export async function recordStillOurs(record: LlamacppProcessRecord): Promise<bo
 }
 
 /** Nothing when no such process runs or the system does not tell. */
-export async function lookUpIdentity(
-  pid: number,
-  platform: NodeJS.Platform = process.platform,
-): Promise<ProcessIdentity | undefined> {
+export async function lookUpIdentity(pid: number): Promise<ProcessIdentity | undefined> {
   // The id comes from a file and goes into a script; and a signal to 0 or less reaches whole groups.
   if (!Number.isSafeInteger(pid) || pid <= 0) return undefined;
   try {
-    return await (platform === 'win32' ? askPowerShell(pid) : askPs(pid));
+    return await (process.platform === 'win32' ? askPowerShell(pid) : askPs(pid));
   } catch {
     return undefined;
   }

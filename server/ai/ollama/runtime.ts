@@ -23,12 +23,12 @@ export function getOllamaRuntimeSource(): OllamaRuntimeSource {
   return setting('ollamaRuntimeSource') === 'pinned' ? 'pinned' : 'system';
 }
 
-export function resolveOllamaUrl(configuredUrl: string, source = getOllamaRuntimeSource()): string {
-  return source === 'pinned' ? PINNED_OLLAMA_URL : configuredUrl;
+export function resolveOllamaUrl(configuredUrl: string): string {
+  return getOllamaRuntimeSource() === 'pinned' ? PINNED_OLLAMA_URL : configuredUrl;
 }
 
-export function resolveOllamaSpawn(source = getOllamaRuntimeSource()): OllamaSpawnSpec {
-  return source === 'pinned'
+export function resolveOllamaSpawn(): OllamaSpawnSpec {
+  return getOllamaRuntimeSource() === 'pinned'
     ? { command: pinnedOllamaBinaryPath(), args: ['serve'], env: { OLLAMA_HOST: PINNED_OLLAMA_HOST } }
     : { command: 'ollama', args: ['serve'] };
 }

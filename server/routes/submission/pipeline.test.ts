@@ -18,6 +18,7 @@ import {
   submitSlotWaitReason,
 } from '../../submission/core/pipeline-runs';
 import { emitStage } from '../../submission/core/run-voice';
+import { isSubmitFlowInflight } from '../../submission/core/submit-flow';
 import { pipelineRoutes } from './pipeline';
 
 /** Who was told what, in order. Whoever is told while the slot is still busy could not start the next step. */
@@ -28,6 +29,10 @@ const tell = (...words: unknown[]) =>
 vi.mock('../../services/job-coordinator', () => ({
   onStepCompleted: (id: string) => tell(id, 'completed'),
   onStepStopped: (id: string) => tell(id, 'stopped'),
+  onStepStopping(id: string) {
+    tell(id, 'stopping');
+    if (id === 'unwritable') throw new Error('database or disk is full');
+  },
   onStepError: (id: string, text: string) => tell(id, 'error', text),
   keepToDryRun: (id: string) => tell(id, 'only uploads'),
 }));
@@ -53,6 +58,16 @@ const scripted: TrackedRun = (options, emit, signal) =>
 const started = () => vi.waitUntil(() => runs.shift(), { timeout: 30_000, interval: 5 });
 const reports = async (expected: string[]) => vi.waitFor(() => expect(told).toEqual(expected), 30_000);
 
+/** Answers how to close it. */
+function openSettingsWindow(): () => void {
+  let close = () => {};
+  const closed = new Promise<void>((resolve) => {
+    close = resolve;
+  });
+  void withProfileLock(PROFILE_DIRS.adobe, () => closed, { agency: 'adobe', flow: 'show-sftp-info' });
+  return close;
+}
+
 const { ask, send } = serveRoutes(pipelineRoutes);
 const at = (action: string, agency = 'adobe') => `/api/microstock/${agency}/pipeline/${action}`;
 const textsOf = async (answer: Response) =>
@@ -71,9 +86,9 @@ afterEach(closeDatabase);
 
 it.each([
   [false, undefined, ['queue', 'step completed']],
-  [true, undefined, ['queue', 'step stopped']],
+  [true, undefined, ['step stopping BUSY', 'queue', 'step stopped']],
   [false, 'broke', ['queue broke', 'step error broke']],
-  [true, 'broke', ['queue', 'step error broke']],
+  [true, 'broke', ['step stopping BUSY', 'queue', 'step error broke']],
 ])('reports the end of a step (stop: %s, failure: %s)', async (stop, failure, expected) => {
   startPipelineDirect('step', 'adobe', '/w', ['a.jpg'], { folder: '/other', runId: 'mine', extra: 1 });
   const run = await started();
@@ -85,11 +100,7 @@ it.each([
 });
 
 it('says that it waits for the browser, and goes by the Auto Submit switch of the moment in which it gets it', async () => {
-  let leave = () => {};
-  const settingsWindow = new Promise<void>((resolve) => {
-    leave = resolve;
-  });
-  void withProfileLock(PROFILE_DIRS.adobe, () => settingsWindow, { agency: 'adobe', flow: 'show-sftp-info' });
+  const leave = openSettingsWindow();
   startPipelineDirect('step', 'adobe', '/w', [], { dryRun: false });
   const stream = await send('GET', at('events'));
   await vi.waitFor(() => expect(isSubmitSlotBusy('adobe')).toBe(true));
@@ -105,6 +116,26 @@ it('says that it waits for the browser, and goes by the Auto Submit switch of th
     "Waiting until Adobe Stock's browser window is closed or its other task has ended…",
     '/w',
   ]);
+});
+
+it('begins nothing when it was stopped while it waited for the browser', async () => {
+  const leave = openSettingsWindow();
+  startPipelineDirect('step', 'adobe', '/w', [], { dryRun: false });
+  await vi.waitFor(() => expect(isSubmitFlowInflight('adobe')).toBe(true));
+  stopPipelineDirect('adobe');
+  setSetting('submission_dryrun', '1');
+  leave();
+  await reports(['step stopping BUSY', 'queue', 'step stopped']);
+  expect(runs).toEqual([]);
+});
+
+it('stops also when the disk is full', async () => {
+  startPipelineDirect('unwritable', 'adobe', '/w', [], { dryRun: false });
+  const run = await started();
+  expect(() => stopPipelineDirect('adobe')).toThrow('disk is full');
+  expect(run.signal.aborted).toBe(true);
+  run.end();
+  await reports(['unwritable stopping BUSY', 'queue', 'unwritable stopped']);
 });
 
 it("streams a page's run, refuses a second, and frees the slot only at its end", async () => {

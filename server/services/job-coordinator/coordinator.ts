@@ -1,4 +1,6 @@
 import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
+import { errorText } from '../../lib/error-text';
+import { debugError } from '../../lib/logger/debug-log';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
@@ -40,9 +42,16 @@ export function onStepError(stepId: string, error: string, undescribed?: readonl
   tick();
 }
 
-/** Somebody has asked the run to stop, perhaps on its card. From now on the step answers for none of its files. */
+/**
+ * Somebody has asked the run to stop, perhaps on its card. From now on the step answers for none of its files, and a
+ * restart does not bring it back. Never fails: the stop goes on without it.
+ */
 export function onStepStopping(stepId: string): void {
-  if (!isSuspended() && getStepStatus(stepId) === 'running') updateStepStatus(stepId, 'stopping');
+  try {
+    if (!isSuspended() && getStepStatus(stepId) === 'running') updateStepStatus(stepId, 'stopping');
+  } catch (error) {
+    debugError('jobs', `the stop of step ${stepId} was not stored: ${errorText(error)}`);
+  }
 }
 
 export function onStepStopped(stepId: string): void {

@@ -205,22 +205,22 @@ export function hasRunning(type: TaskType): boolean {
 }
 
 /** Without a text the old one is cleared. */
-export function updateStepStatus(id: string, status: StepStatus, error?: string): boolean {
+export function updateStepStatus(id: string, status: StepStatus, error?: string): void {
   const sql = 'UPDATE job_steps SET status = ?, error = ?, updated_at = ? WHERE id = ?';
-  return write(sql, status, error ?? null, Date.now(), id) > 0;
+  write(sql, status, error ?? null, Date.now(), id);
 }
 
-export function updateStepProgress(id: string, progress: StepProgress, currentFile?: string): boolean {
+export function updateStepProgress(id: string, progress: StepProgress, currentFile?: string): void {
   const sql = 'UPDATE job_steps SET progress = ?, current_file = ?, updated_at = ? WHERE id = ?';
-  return write(sql, JSON.stringify(progress), currentFile ?? null, Date.now(), id) > 0;
+  write(sql, JSON.stringify(progress), currentFile ?? null, Date.now(), id);
 }
 
 export function updateWaitingStep(
   id: string,
   { files, dependsOn }: Pick<JobStep, 'files' | 'dependsOn'>,
-): boolean {
+): void {
   const sql = 'UPDATE job_steps SET files = ?, depends_on = ?, updated_at = ? WHERE id = ?';
-  return write(sql, JSON.stringify(files), dependsOn, Date.now(), id) > 0;
+  write(sql, JSON.stringify(files), dependsOn, Date.now(), id);
 }
 
 export function removeStep(id: string): boolean {

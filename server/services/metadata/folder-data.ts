@@ -126,12 +126,12 @@ export function serializeDataTxt(data: Readonly<FolderData>): string {
 
 type CategoryField = 'category' | 'category2';
 
-/** Gives the category to all of the folder's own indexed files; tells how many those are. */
-export function batchSetFolderImageCategory(folder: string, field: CategoryField, category: string): number {
-  return setCategory(folder, field, category, 'true');
+/** Gives the category to all of the folder's own indexed files. */
+export function batchSetFolderImageCategory(folder: string, field: CategoryField, category: string): void {
+  setCategory(folder, field, category, 'true');
 }
 
-/** The same for those that have none: what was chosen for a single file stays. */
+/** The same for those that have none, and tells how many: what was chosen for a single file stays. */
 export function handDownCategory(folder: string, field: CategoryField, category: string): number {
   return category === '' ? 0 : setCategory(folder, field, category, `trim(coalesce(${field}, '')) = ''`);
 }

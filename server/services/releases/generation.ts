@@ -58,9 +58,10 @@ export function prepareGeneration(request: GenerationRequest): PrepareAnswer | R
 }
 
 /** Records what was written. A signature is used once: the next shoot starts unsigned. */
-export function completeGeneration(request: CompleteRequest, now = new Date()): void {
+export function completeGeneration(request: CompleteRequest): void {
   const { purpose, shootDate, shootCountry, shootStateProvince, format } = request;
-  const shoot = { purpose, shootDate, shootCountry, shootStateProvince, format, dateSigned: localDay(now) };
+  const dateSigned = localDay(new Date());
+  const shoot = { purpose, shootDate, shootCountry, shootStateProvince, format, dateSigned };
   for (const modelId of request.modelIds) {
     const fileName = request.written.find((entry) => entry.modelId === modelId)?.fileName ?? '';
     if (!isPlainFileName(fileName)) continue;

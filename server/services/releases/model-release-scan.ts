@@ -10,7 +10,8 @@ import { listModelSummaries } from './model-release-store';
 const PAGEABLE_EXTENSIONS = ['jpg', 'jpeg', 'png'];
 const RELEASE_EXTENSIONS = ['pdf', ...PAGEABLE_EXTENSIONS];
 
-export function scanReleaseDocuments(root = getReleasesRoot()): ReleaseDocument[] {
+export function scanReleaseDocuments(): ReleaseDocument[] {
+  const root = getReleasesRoot();
   const models = new Map(listModelSummaries().map((model) => [model.folderName, model]));
   const entries = entriesOf(root);
   const folders = entries.filter((entry) => entry.isDirectory());

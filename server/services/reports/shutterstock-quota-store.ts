@@ -33,12 +33,12 @@ export function resolveQuotaConfig(): ShutterstockQuotaConfig {
 }
 
 /** More days than the window has: the database knows no time zones and cannot tell where it begins. */
-function readRecentSubmissions(days = 12): QuotaRow[] {
+function readRecentSubmissions(): QuotaRow[] {
   return prepared<QuotaRow>(
     `SELECT submitted_at AS submittedAt, file_path AS filePath FROM shutter_submissions
-     WHERE ${SQL_COUNTS_AS_SUBMITTED} AND submitted_at >= datetime('now', ?)`,
+     WHERE ${SQL_COUNTS_AS_SUBMITTED} AND submitted_at >= datetime('now', '-12 days')`,
   )
-    .all(`-${days} days`)
+    .all()
     .map(({ submittedAt, filePath }) => ({ submittedAt: isoInstant(submittedAt), filePath }));
 }
 

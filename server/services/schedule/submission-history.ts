@@ -123,15 +123,11 @@ const CLEARED_BY = {
  * The limit refusals that still stand, newest first: of Adobe Stock's last week at most one, of Shutterstock's
  * present day at most one for each media type.
  */
-export function getRecentLimitHits(
-  agency: keyof typeof CLEARED_BY,
-  now = new Date(),
-  shutterTimeZone?: string,
-): LimitHit[] {
+export function getRecentLimitHits(agency: keyof typeof CLEARED_BY, now: Date): LimitHit[] {
   const since =
     agency === 'adobe'
       ? new Date(now.getTime() - ADOBE_WINDOW_HOURS * 3_600_000)
-      : startOfDay(now, shutterTimeZone ?? resolveQuotaConfig().timeZone);
+      : startOfDay(now, resolveQuotaConfig().timeZone);
   const rows = prepared<Pick<SubmissionHistoryRecord, 'batch_type' | 'completed_at'>>(
     `SELECT batch_type, completed_at FROM submission_history AS hit
      WHERE agency = ? AND limit_hit = 1 AND datetime(completed_at) >= datetime(?)

@@ -98,11 +98,10 @@ export function prepared<Row = unknown>(sql: string): SharedStatement<Row> {
 export function chunkedInQuery<Item, Row>(
   items: readonly Item[],
   queryFn: (slice: Item[]) => readonly Row[],
-  chunkSize = SQLITE_IN_CHUNK,
 ): Row[] {
   const rows: Row[] = [];
-  for (let start = 0; start < items.length; start += chunkSize) {
-    for (const row of queryFn(items.slice(start, start + chunkSize))) rows.push(row);
+  for (let start = 0; start < items.length; start += SQLITE_IN_CHUNK) {
+    for (const row of queryFn(items.slice(start, start + SQLITE_IN_CHUNK))) rows.push(row);
   }
   return rows;
 }

@@ -27,11 +27,10 @@ export async function waitForCountStable(
   page: Page,
   selector: string,
   {
-    stableReads = 2,
     interval = 400,
     timeoutMs = 8000,
     signal,
-  }: { stableReads?: number; interval?: number; timeoutMs?: number; signal?: AbortSignal } = {},
+  }: { interval?: number; timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<number> {
   let last: number | undefined;
   let repeats = 0;
@@ -39,7 +38,7 @@ export async function waitForCountStable(
     const count = await page.$$eval(selector, (found) => found.length).catch(() => last ?? 0);
     repeats = count === last ? repeats + 1 : 0;
     last = count;
-    return repeats >= stableReads;
+    return repeats >= 2;
   };
   await pollUntil(isStable, { everyMs: interval, timeoutMs, signal });
   return last ?? 0;

@@ -64,12 +64,8 @@ export async function requestFromPage(
 }
 
 /** All at once; the answers come in the order of the requests. */
-export function requestAllFromPage(
-  page: Page,
-  requests: readonly PortalRequest[],
-  signal?: AbortSignal,
-): Promise<PortalAnswer[]> {
-  return Promise.all(requests.map((request) => requestFromPage(page, request, signal)));
+export function requestAllFromPage(page: Page, requests: readonly PortalRequest[]): Promise<PortalAnswer[]> {
+  return Promise.all(requests.map((request) => requestFromPage(page, request)));
 }
 
 export function isOk({ status }: { status: number }): boolean {
@@ -89,13 +85,11 @@ export function assertAnswered(answer: PortalAnswer): PortalAnswer {
 export async function requestFromServer(
   { profile, cookieDomain }: { profile: string; cookieDomain: string },
   { url, headers, ...request }: Omit<PortalRequest, 'form' | 'multipart'>,
-  signal?: AbortSignal,
 ): Promise<PortalAnswer> {
   const cookie = loadCookieString(profile, cookieDomain);
   const answer = await httpRequest(url, {
     ...request,
     headers: { ...(cookie && { cookie }), ...headers },
-    signal,
   });
   const named = Object.entries(answer.headers).filter(([name]) => name !== 'set-cookie');
   return {

@@ -1,6 +1,5 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { FailureKind, FailureReason } from '../../../common/jobs/failure-reasons';
-import { ABORTED_ERROR } from '../../../common/jobs/history';
 import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
@@ -47,10 +46,12 @@ export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission
   }
 }
 
-/** With Auto Submit off, what a row counts as submitted only waits at the agency for its user. */
+/**
+ * With Auto Submit off, what a row counts as submitted only waits at the agency for its user. That comes before any
+ * other error of the chunk, or the history would count it as in review.
+ */
 export function dryRunError(submitted: number, error?: string): string | undefined {
-  const isExplained = error !== undefined && error !== ABORTED_ERROR;
-  return submitted > 0 && !isExplained ? NOT_SUBMITTED_MESSAGE : error;
+  return submitted > 0 ? NOT_SUBMITTED_MESSAGE : error;
 }
 
 /** The row of files that were refused before the upload, each for its own reason. */

@@ -6,7 +6,13 @@ import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
-import { keepToDryRun, onStepCompleted, onStepError, onStepStopped, onStepStopping } from '../../services/job-coordinator';
+import {
+  keepToDryRun,
+  onStepCompleted,
+  onStepError,
+  onStepStopped,
+  onStepStopping,
+} from '../../services/job-coordinator';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
@@ -22,7 +28,10 @@ import { isSubmitFlowInflight, runSubmitFlow } from './submit-flow';
  * makes one report to the queue and at most one to the coordinator.
  */
 
-const slots = createRunSlots();
+/** The step of a job that it runs for, if any. */
+type SubmitRun = Run<string | undefined>;
+
+const slots = createRunSlots<string | undefined>();
 
 let loadAgency = async (id: TrackedAgency): Promise<Agency> => ({ id });
 let slotReleased: (() => void) | null = null;
@@ -66,18 +75,21 @@ export function startPipelineDirect(
 
 /** To be called in the same turn in which `startRefusal` had none. Its first event comes after this has returned. */
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
-  const run = slots.take(agency);
+  const run = slots.take(agency, stepId);
   if (!run) throw new Error(alreadyRunning(agency));
-  if (stepId) run.signal.addEventListener('abort', () => onStepStopping(stepId));
-  followingMoves(agency, () => carryOut(agency, request, run, stepId)).then((failure) =>
-    finish(agency, run, failure, stepId),
+  followingMoves(agency, () => carryOut(agency, request, run)).then((failure) =>
+    finish(agency, run, failure),
   );
 }
 
 /** Only asks; the run's own end frees the slot. False when nothing runs. */
 export function stopPipelineDirect(agency: TrackedAgency): boolean {
   if (slots.isTaken(agency)) debugLog(LOG_TAGS[agency], `[stopPipelineDirect] aborting ${agency} pipeline`);
-  return slots.stop(agency);
+  const stepId = slots.current(agency)?.state;
+  const isStopped = slots.stop(agency);
+  // Afterwards, for on a full disk it fails, and the run would go on.
+  if (stepId) onStepStopping(stepId);
+  return isStopped;
 }
 
 /** For a run that does not end after its stop. It will report nothing. */
@@ -115,9 +127,9 @@ function waitsForBrowser(agency: TrackedAgency): string {
 async function carryOut(
   agency: TrackedAgency,
   request: PipelineRequest,
-  run: Run,
-  stepId?: string,
+  run: SubmitRun,
 ): Promise<string | undefined> {
+  const stepId = run.state;
   const runLog = createRunLog();
   const emit: Emit = (event) => {
     runLog.record(event);
@@ -133,6 +145,8 @@ async function carryOut(
     setRunId(agency, runId);
     if (isProfileLockHeld(PROFILE_DIRS[agency])) emitStage(emit, 'scanning', waitsForBrowser(agency));
     await runSubmitFlow(agency, async () => {
+      // Stopped while it waited.
+      if (run.signal.aborted) return;
       // Nothing is submitted unless somebody said so, and still wants it when the run's turn has come.
       const isRevoked = request.dryRun === false && getSetting('submission_dryrun') === '1';
       if (isRevoked && stepId) keepToDryRun(stepId);
@@ -150,7 +164,8 @@ async function carryOut(
   }
 }
 
-function finish(agency: TrackedAgency, run: Run, failure: string | undefined, stepId?: string): void {
+function finish(agency: TrackedAgency, run: SubmitRun, failure: string | undefined): void {
+  const stepId = run.state;
   const tag = LOG_TAGS[agency];
   // Nobody waits for this end, so a throw would end the program; and one report must not cost the next.
   const tell = (whom: string, report: () => void) => {

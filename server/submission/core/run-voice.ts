@@ -53,7 +53,8 @@ export function countOf(count: number, noun = 'file'): string {
 const MAX_LISTED_NAMES = 5;
 
 /** "a.jpg, b.jpg and 3 more" */
-export function listNames(names: readonly string[], max = MAX_LISTED_NAMES): string {
-  const shown = names.slice(0, max).join(', ');
-  return names.length > max ? `${shown} and ${names.length - max} more` : shown;
+export function listNames(names: readonly string[]): string {
+  const shown = names.slice(0, MAX_LISTED_NAMES).join(', ');
+  const more = names.length - MAX_LISTED_NAMES;
+  return more > 0 ? `${shown} and ${more} more` : shown;
 }

@@ -9,77 +9,59 @@ import {
   BOM_AGENCIES,
   CSV_AGENCIES,
   type CsvAgency,
+  type CsvSuffix,
   type OutsideFolder,
 } from '../../../common/agencies/csv-export';
-import { normalizePath } from '../../../common/paths';
 import { inTurns } from '../../lib/turns/in-turns';
 import { resolveCaptureDatesForCsv } from '../../services/metadata/dates/shoot-date-resolution';
-import { isVideoFile } from '../../services/sources/scanner';
 import { getDb } from '../../services/storage/database';
 import type { Holder } from '../../services/storage/moved-files';
 import { getSetting } from '../../services/storage/settings';
-import { readCsvMetadata } from './agency-csv-metadata';
-import {
-  type AgencyRowSets,
-  agencyBodies,
-  type CsvBodies,
-  collectAgencyRows,
-  depositphotosWarnings,
-  dreamstimeWarnings,
-  noAgencyRows,
-  renderIfAny,
-} from './agency-csv-rows';
+import { agencyCsv, agencyCsvWarnings } from './agency-csv-table';
+import { type CsvFile, describeFiles } from './csv-file';
 import { safeCsvBase } from './csv-file-names';
 import { BYTE_ORDER_MARK } from './csv-primitives';
 import { selectInFolder } from './folder-selection';
-import {
-  type GettyImageCsvRow,
-  generateGettyCreativeImageCsv,
-  generateGettyEditorialImageCsv,
-  generateGettyVideoCsv,
-} from './getty/getty-csv';
 
 interface AgencyCsvBuildResult {
-  bodies: CsvBodies;
+  /** By suffix, in the order of the agencies. */
+  bodies: Map<CsvSuffix, string>;
   skipped: OutsideFolder[];
-  /** All sentences of `warningsByAgency`. */
   warnings: string[];
-  warningsByAgency: Partial<Record<CsvAgency, string[]>>;
-  /** The names of the files that were left out of Depositphotos. */
-  depositAiGenerated: string[];
 }
 
-/**
- * The CSV texts of a selection; writes nothing. Getty's need a look into every file for its date, which a caller
- * who has no use for them can spare.
- */
+interface BuildOptions {
+  /** Else all. Getty's need a look into every file for its date, which the others can spare. */
+  agencies?: readonly CsvAgency[];
+  holder?: Holder;
+  /** Whether a CSV for every kind of media may be a header alone. */
+  mayBeEmpty?: boolean;
+}
+
+/** The CSV texts of a selection, without byte-order marks; writes nothing. */
 export async function buildAgencyCsvs(
   db: Database,
   folder: string,
   files: readonly string[],
   pick?: ContentTypePick,
-  { withGetty = true, holder }: { withGetty?: boolean; holder?: Holder } = {},
+  { agencies = CSV_AGENCIES, holder, mayBeEmpty = true }: BuildOptions = {},
 ): Promise<AgencyCsvBuildResult> {
   const { accepted, skipped } = selectInFolder(folder, files);
-  const sets = noAgencyRows();
-  for await (const paths of inTurns(accepted)) {
-    const stored = readCsvMetadata(db, paths, holder, pick);
-    collectAgencyRows(paths, stored, getSetting('defaultCountry') ?? '', sets);
-  }
-  const bodies: CsvBodies = new Map();
-  for (const [suffix, body] of agencyBodies(sets)) {
-    bodies.set(suffix, body);
+  const described: CsvFile[] = [];
+  for await (const paths of inTurns(accepted)) described.push(...describeFiles(db, paths, holder, pick));
+  const context = {
+    folder: resolve(folder),
+    defaultCountry: getSetting('defaultCountry') ?? '',
+    dates: agencies.includes('getty') ? await resolveCaptureDatesForCsv(accepted, folder) : new Map(),
+  };
+  const bodies: AgencyCsvBuildResult['bodies'] = new Map();
+  for (const suffix of agencies.flatMap((agency) => AGENCY_SUFFIXES[agency])) {
+    const body = agencyCsv(suffix, described, context, mayBeEmpty);
+    if (body !== undefined) bodies.set(suffix, body);
     await nextTurn();
   }
-  const getty = withGetty ? await buildGettyBodies(sets, accepted, resolve(folder)) : [];
-  const warnings = dreamstimeWarnings(sets);
-  return {
-    bodies: new Map([...bodies, ...getty]),
-    skipped,
-    warnings,
-    warningsByAgency: warnings.length > 0 ? { dreamstime: warnings } : {},
-    depositAiGenerated: sets.depositAiGenerated,
-  };
+  const warnings = agencies.flatMap((agency) => agencyCsvWarnings(agency, described));
+  return { bodies, skipped, warnings };
 }
 
 /**
@@ -93,14 +75,12 @@ export async function writeAgencyCsvsToFolder(
   agencies?: readonly string[],
 ): Promise<AgencyCsvExportResult> {
   const selected = CSV_AGENCIES.filter((agency) => !agencies || agencies.includes(agency));
-  const built = await buildAgencyCsvs(db, folder, files, undefined, {
-    withGetty: selected.includes('getty'),
-  });
+  const { bodies, ...told } = await buildAgencyCsvs(db, folder, files, undefined, { agencies: selected });
   const base = safeCsvBase(folder);
   const written: string[] = [];
   for (const agency of selected) {
     for (const suffix of AGENCY_SUFFIXES[agency]) {
-      const body = built.bodies.get(suffix);
+      const body = bodies.get(suffix);
       if (body === undefined) continue;
       const path = resolve(folder, `${base}_${suffix}.csv`);
       // It may be a link to any other file, in a folder that came from somebody else.
@@ -109,24 +89,5 @@ export async function writeAgencyCsvsToFolder(
       written.push(path);
     }
   }
-  const warnings = selected.flatMap((agency) => built.warningsByAgency[agency] ?? []);
-  if (selected.includes('deposit')) warnings.push(...depositphotosWarnings(built));
-  return { written, skipped: built.skipped, warnings };
-}
-
-/** Goes by full paths, so that a file in a subfolder has its date and its texts too. */
-async function buildGettyBodies(
-  sets: AgencyRowSets,
-  paths: readonly string[],
-  folder: string,
-): Promise<CsvBodies> {
-  const dates = await resolveCaptureDatesForCsv(paths, folder);
-  const dated = (row: GettyImageCsvRow) => ({ ...row, dateCreated: dates.get(normalizePath(row.filename)) });
-  const bodies: CsvBodies = new Map();
-  renderIfAny(bodies, 'getty_video', paths.filter(isVideoFile), (videos) =>
-    generateGettyVideoCsv(videos, folder, dates),
-  );
-  renderIfAny(bodies, 'getty_creative', sets.gettyCreative.map(dated), generateGettyCreativeImageCsv);
-  renderIfAny(bodies, 'getty_editorial', sets.gettyEditorial.map(dated), generateGettyEditorialImageCsv);
-  return bodies;
+  return { written, ...told };
 }

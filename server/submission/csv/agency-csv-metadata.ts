@@ -28,7 +28,6 @@ const COLUMNS = [
   'editorial',
   'ai_generated',
   'illustration',
-  'model_release',
   'release_name',
 ] as const;
 

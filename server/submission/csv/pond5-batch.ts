@@ -1,13 +1,11 @@
-import { basename } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { OutsideFolder } from '../../../common/agencies/csv-export';
-import { readCsvMetadata } from './agency-csv-metadata';
+import { type CsvFile, describeFiles } from './csv-file';
 import { selectInFolder } from './folder-selection';
-import type { Pond5CsvRow } from './formats/pond5';
-import { pond5RowFromMetadata } from './pond5-rows';
+import { withPond5Country } from './pond5-rows';
 
 interface Pond5Batch {
-  rows: Pond5CsvRow[];
+  rows: CsvFile[];
   skipped: (OutsideFolder | { path: string; reason: 'no metadata to apply' })[];
 }
 
@@ -20,12 +18,11 @@ export function buildPond5Rows(
   pick?: 'commercial' | 'editorial',
 ): Pond5Batch {
   const { accepted, skipped } = selectInFolder(folder, files);
-  const stored = readCsvMetadata(db, accepted, 'pond5', pick);
   const batch: Pond5Batch = { rows: [], skipped };
-  for (const path of accepted) {
-    const row = pond5RowFromMetadata(basename(path), stored.get(path), defaultCountry);
-    if (row.title.trim() || row.description.trim() || row.keywords.length > 0) batch.rows.push(row);
-    else batch.skipped.push({ path, reason: 'no metadata to apply' });
+  for (const file of describeFiles(db, accepted, 'pond5', pick)) {
+    const isEmpty = !file.title.trim() && !file.description.trim() && file.keywords.length === 0;
+    if (!isEmpty) batch.rows.push(withPond5Country(file, defaultCountry));
+    else batch.skipped.push({ path: file.path, reason: 'no metadata to apply' });
   }
   return batch;
 }

@@ -1,30 +1,11 @@
-import { parseKeywords } from '../../services/metadata/metadata-row';
-import type { MetadataCsvRow } from './agency-csv-metadata';
-import type { Pond5CsvRow } from './formats/pond5';
+import type { CsvFile } from './csv-file';
 
 /** Pond5 sends a clip to review only with more keywords than this. */
 const TOO_FEW_KEYWORDS = 20;
 
-/**
- * The row of one file, for the run and the export alike. The default country fills only an empty one: a country
- * that Pond5 does not know becomes an empty cell, never another country.
- */
-export function pond5RowFromMetadata(
-  filename: string,
-  meta: Partial<MetadataCsvRow> | null | undefined,
-  defaultCountry: string,
-): Pond5CsvRow {
-  return {
-    filename,
-    title: meta?.title ?? '',
-    description: meta?.description ?? '',
-    keywords: parseKeywords(meta?.keywords ?? null),
-    country: meta?.country?.trim() || defaultCountry.trim(),
-    modelRelease: meta?.model_release === 1,
-    releaseName: meta?.release_name ?? '',
-    copyright: meta?.copyright ?? '',
-    editorial: meta?.editorial === 1,
-  };
+/** The default fills only an empty one: a country that Pond5 does not know becomes an empty cell, never another. */
+export function withPond5Country(file: CsvFile, defaultCountry: string): CsvFile {
+  return { ...file, country: file.country.trim() || defaultCountry.trim() };
 }
 
 export function isPond5ClipComplete(clip: {

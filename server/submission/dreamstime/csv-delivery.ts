@@ -15,10 +15,7 @@ interface CsvDeliveryOptions {
   signal: AbortSignal;
   /** The run's media, which are no markers. */
   ownNames: ReadonlySet<string>;
-  onAttempt?(attempt: number, max: number): void;
-  pollMs?: number;
-  windowMs?: number;
-  maxAttempts?: number;
+  onAttempt(attempt: number, max: number): void;
 }
 
 interface CsvDelivery {
@@ -29,8 +26,7 @@ interface CsvDelivery {
 
 /** Puts a CSV into "/" and watches until Dreamstime has picked it up. Never rejects. */
 export async function deliverCsv(localPath: string, options: CsvDeliveryOptions): Promise<CsvDelivery> {
-  const { signal, pollMs = DREAMSTIME_POLL_MS, windowMs = DREAMSTIME_CSV_WINDOW_MS } = options;
-  const { maxAttempts = DREAMSTIME_CSV_MAX_ATTEMPTS } = options;
+  const { signal } = options;
   const name = basename(localPath);
   const line = createLine(options.connect, '/');
   let hasLanded = false;
@@ -45,9 +41,9 @@ export async function deliverCsv(localPath: string, options: CsvDeliveryOptions)
     if (signal.aborted) return 'stopped';
     await putFtpFile(await line.client(), localPath, name);
     hasLanded = true;
-    const deadline = Date.now() + windowMs;
+    const deadline = Date.now() + DREAMSTIME_CSV_WINDOW_MS;
     while (Date.now() < deadline) {
-      await sleep(Math.min(pollMs, deadline - Date.now()), signal);
+      await sleep(Math.min(DREAMSTIME_POLL_MS, deadline - Date.now()), signal);
       if (signal.aborted) return 'stopped';
       if (!(await isThere())) return 'delivered';
     }
@@ -65,30 +61,32 @@ export async function deliverCsv(localPath: string, options: CsvDeliveryOptions)
   let wasStuck = false;
   let error = '';
   try {
-    for (let attempt = 1; attempt <= maxAttempts; attempt++) {
+    for (let attempt = 1; attempt <= DREAMSTIME_CSV_MAX_ATTEMPTS; attempt++) {
       if (signal.aborted) return stopped(attempt - 1);
-      options.onAttempt?.(attempt, maxAttempts);
+      options.onAttempt(attempt, DREAMSTIME_CSV_MAX_ATTEMPTS);
       try {
         const end = await putAndWatch();
         if (end === 'stopped') return stopped(attempt);
         if (end === 'delivered') return { status: end, attempts: attempt };
         wasStuck = true;
-        const seconds = Math.round(windowMs / 1000);
-        log().warn(`${name} still in / ${seconds} s after attempt ${attempt} of ${maxAttempts}`);
+        const seconds = DREAMSTIME_CSV_WINDOW_MS / 1000;
+        log().warn(
+          `${name} still in / ${seconds} s after attempt ${attempt} of ${DREAMSTIME_CSV_MAX_ATTEMPTS}`,
+        );
       } catch (failure) {
         line.close();
         error = ftpMessage(failure);
-        log().warn(`CSV attempt ${attempt} of ${maxAttempts} failed for ${name}: ${error}`);
+        log().warn(`CSV attempt ${attempt} of ${DREAMSTIME_CSV_MAX_ATTEMPTS} failed for ${name}: ${error}`);
         // Or a passing refusal would use up all attempts within a second.
-        if (attempt < maxAttempts) await sleep(pollMs, signal);
+        if (attempt < DREAMSTIME_CSV_MAX_ATTEMPTS) await sleep(DREAMSTIME_POLL_MS, signal);
       }
     }
     // A copy that is left there would never be applied.
     await remove().catch((failure) =>
       log().warn(`could not remove the leftover ${name} from /: ${ftpMessage(failure)}`),
     );
-    if (wasStuck) return { status: 'stuck', attempts: maxAttempts };
-    return { status: 'error', attempts: maxAttempts, error: error || 'unknown error' };
+    if (wasStuck) return { status: 'stuck', attempts: DREAMSTIME_CSV_MAX_ATTEMPTS };
+    return { status: 'error', attempts: DREAMSTIME_CSV_MAX_ATTEMPTS, error: error || 'unknown error' };
   } finally {
     line.close();
   }

@@ -1,5 +1,6 @@
 import { basename, resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
+import type { CsvSuffix } from '../../../common/agencies/csv-export';
 import {
   DREAMSTIME_PROGRESS_CODES as CODES,
   type DreamstimeCsvKind,
@@ -12,7 +13,6 @@ import { writeRunCsv } from '../core/untracked/files';
 import { emitCode, emitStageCode } from '../core/untracked/voice';
 import { buildAgencyCsvs } from '../csv/agency-csv-export';
 import { readCsvMetadata } from '../csv/agency-csv-metadata';
-import type { CsvBodies } from '../csv/agency-csv-rows';
 import type { FtpConnect } from '../transfer/ftp/ftp-session';
 import { log } from './connection';
 import { deliverCsv } from './csv-delivery';
@@ -25,7 +25,6 @@ export interface RunContext {
   connect: FtpConnect;
   emit: Emit;
   signal: AbortSignal;
-  now(): Date;
 }
 
 /** Builds, keeps and delivers the CSV files for what Dreamstime has taken in. Rejects when one cannot be made. */
@@ -43,15 +42,15 @@ export async function csvPhase(names: readonly string[], run: RunContext): Promi
   if (titled.size === 0) return;
 
   const built = await buildAgencyCsvs(getDb(), folder, [...titled], contentTypeOverride, {
+    agencies: ['dreamstime'],
     holder: 'dreamstime',
-    withGetty: false,
   });
   summary.builderWarnings = built.warnings;
   summary.builderSkipped = built.skipped.map(({ path, reason }) => ({ name: basename(path), reason }));
   for (const { path } of built.skipped) titled.delete(path);
 
   // One after the other: two never stand in "/" together.
-  for (const { kind, path } of await writeTimestampedCsvs(folder, built.bodies, run.now())) {
+  for (const { kind, path } of await writeTimestampedCsvs(folder, built.bodies)) {
     const onAttempt = (attempt: number, max: number) =>
       emitCode(emit, CODES.applying, `Applying CSV (attempt ${attempt} of ${max})`, { attempt, max, kind });
     const ownNames = new Set(files);
@@ -70,13 +69,13 @@ function titledPaths(db: Database, paths: readonly string[]): Set<string> {
   return new Set(paths.filter((path) => rows.get(path)?.title?.trim()));
 }
 
-async function writeTimestampedCsvs(folder: string, bodies: CsvBodies, now: Date) {
+async function writeTimestampedCsvs(folder: string, bodies: ReadonlyMap<CsvSuffix, string>) {
   const written: { kind: DreamstimeCsvKind; path: string }[] = [];
   for (const kind of ['video', 'image'] as const) {
     const suffix = `dreamstime_${kind}` as const;
     const body = bodies.get(suffix);
     if (body !== undefined)
-      written.push({ kind, path: await writeRunCsv('dreamstime', folder, suffix, body, now) });
+      written.push({ kind, path: await writeRunCsv('dreamstime', folder, suffix, body) });
   }
   return written;
 }

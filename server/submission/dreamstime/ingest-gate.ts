@@ -16,7 +16,6 @@ export interface IngestProgress {
   remaining: number;
   total: number;
   elapsedSec: number;
-  failedPolls: number;
 }
 
 interface GateOptions {
@@ -24,9 +23,6 @@ interface GateOptions {
   signal: AbortSignal;
   transferredAt?: ReadonlyMap<string, number>;
   onProgress?(progress: IngestProgress): void;
-  pollMs?: number;
-  timeoutMs?: number;
-  maxFailedPolls?: number;
 }
 
 interface GateResult {
@@ -43,8 +39,7 @@ interface GateResult {
  * cut short still holds the markers, which sort first, and omits files that are there.
  */
 export async function waitForIngest(names: readonly string[], options: GateOptions): Promise<GateResult> {
-  const { signal, pollMs = DREAMSTIME_POLL_MS, timeoutMs = DREAMSTIME_INGEST_TIMEOUT_MS } = options;
-  const { maxFailedPolls = DREAMSTIME_MAX_FAILED_POLLS } = options;
+  const { signal } = options;
   const dirs = new Set(names.map(targetDirOf));
   const ownNames = new Set(names);
   const pending = new Set(names);
@@ -87,17 +82,17 @@ export async function waitForIngest(names: readonly string[], options: GateOptio
           log().warn(`ingest gate: Dreamstime refused the login — ${error}`);
           return { ...end('error'), error, reason: 'login-refused' };
         }
-        log().warn(`ingest poll failed (${++failedPolls} of ${maxFailedPolls}): ${error}`);
+        log().warn(`ingest poll failed (${++failedPolls} of ${DREAMSTIME_MAX_FAILED_POLLS}): ${error}`);
       }
       if (signal.aborted) break;
       if (pending.size === 0) return end('ingested');
 
       const elapsed = Date.now() - start;
       const elapsedSec = Math.floor(elapsed / 1000);
-      options.onProgress?.({ remaining: pending.size, total: names.length, elapsedSec, failedPolls });
-      if (failedPolls >= maxFailedPolls) return { ...end('error'), error };
-      if (elapsed >= timeoutMs) return end('timeout');
-      await sleep(Math.min(pollMs, timeoutMs - elapsed), signal);
+      options.onProgress?.({ remaining: pending.size, total: names.length, elapsedSec });
+      if (failedPolls >= DREAMSTIME_MAX_FAILED_POLLS) return { ...end('error'), error };
+      if (elapsed >= DREAMSTIME_INGEST_TIMEOUT_MS) return end('timeout');
+      await sleep(Math.min(DREAMSTIME_POLL_MS, DREAMSTIME_INGEST_TIMEOUT_MS - elapsed), signal);
     }
     return end('aborted');
   } finally {

@@ -3,7 +3,7 @@ import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/un
 import { namesAt, recordProvenUploads, uploadsTo } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
 import { countOf, type Emit, emitError } from '../core/run-voice';
-import { type FileSize, leaveOutUnsupported, MARKED_REASON } from '../core/untracked/files';
+import { leaveOutUnsupported, MARKED_REASON } from '../core/untracked/files';
 import { emitCode, emitOutcome, logLists, minutesAndSeconds } from '../core/untracked/voice';
 import { ftpMessage } from '../transfer/transfer-error-kinds';
 import { dreamstimeConnect, log, readDreamstimeCredentials } from './connection';
@@ -25,7 +25,6 @@ export async function runDreamstimePipeline(
   options: UntrackedRunRequest,
   emit: Emit,
   signal: AbortSignal,
-  { fileSize, now = () => new Date() }: { fileSize?: FileSize; now?: () => Date } = {},
 ): Promise<void> {
   const { folder, files, mode } = options;
   const credentials = readDreamstimeCredentials();
@@ -39,7 +38,7 @@ export async function runDreamstimePipeline(
   const { supported, unsupported } = leaveOutUnsupported(files, isSupported, UNSUPPORTED_REASON, emit);
   const summary = { ...emptyDreamstimeSummary(mode, files.length), unsupported };
   const connect = dreamstimeConnect(credentials);
-  const run: RunContext = { options, summary, connect, emit, signal, now };
+  const run: RunContext = { options, summary, connect, emit, signal };
 
   let awaited = supported;
   let transferredAt: Map<string, number> | undefined;
@@ -55,7 +54,6 @@ export async function runDreamstimePipeline(
       connect,
       emit,
       signal,
-      fileSize,
       onConfirmed: (names) => recordProvenUploads('dreamstime', folder, names),
     });
     if (!transfer.ok) {

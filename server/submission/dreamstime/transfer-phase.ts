@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { DREAMSTIME_PROGRESS_CODES as CODES } from '../../../common/agencies/deliveries/dreamstime';
 import { countOf, type Emit, emitFile } from '../core/run-voice';
-import { type FileSize, readSizes } from '../core/untracked/files';
+import { readSizes } from '../core/untracked/files';
 import { emitCode, emitStageCode } from '../core/untracked/voice';
 import type { FtpConnect } from '../transfer/ftp/ftp-session';
 import { uploadViaFtps } from '../transfer/ftp/ftps-uploader';
@@ -30,7 +30,6 @@ interface TransferOptions {
   connect: FtpConnect;
   emit: Emit;
   signal: AbortSignal;
-  fileSize?: FileSize;
   /** Told of each file once, as soon as a whole copy is known to be on the server. */
   onConfirmed(names: string[]): void;
 }
@@ -64,7 +63,7 @@ export async function runTransferPhase(
 
   const unreadable = (name: string, error: unknown) =>
     fail(name, `upload failed: the local file could not be read (${ftpMessage(error)})`);
-  const sizes = await readSizes(folder, options.names, unreadable, options.fileSize);
+  const sizes = await readSizes(folder, options.names, unreadable);
   if (sizes.size === 0) return { ok: true, ...result };
 
   const transfers = openTransfersFrom(folder, sizes.keys());

@@ -5,16 +5,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { localDay } from '../../../common/local-time';
 import { errorText } from '../../lib/error-text';
-import { isDebugLogsEnabled } from '../../lib/logger/debug-log';
-import { maskJson, maskText } from '../../lib/logger/mask';
+import { maskText } from '../../lib/logger/mask';
 import { getLogger } from '../../lib/logger/registry';
 import { within } from '../../lib/waits';
 import { agencyRecordingsDir, isAgencyRecordingOn } from './gate';
 import { type AgencyRecorderRuntime, type AgencyReplyInput, processJob, type QueuedReply } from './recording';
-import { computeShape } from './shape';
 import type { RecordedAgency } from './steps';
 import { createFsRecordingStore, RECORDINGS_CAP_BYTES, RECORDINGS_RETENTION_DAYS } from './store';
-import { cvoVersion } from './version';
 
 const MAX_PENDING_RECORDINGS = 20;
 const PAGE_READ_TIMEOUT_MS = 1000;
@@ -119,13 +116,13 @@ async function pruneOnceADay(agency: RecordedAgency): Promise<void> {
 /** A full disk fails every reply alike, and is worth one line a minute. */
 function warn(agency: RecordedAgency, stage: 'recording' | 'prune', error: unknown): void {
   try {
-    const { now, log, masker } = runtime();
+    const { now, log } = runtime();
     const { code: given, name } = (error ?? {}) as { code?: unknown; name?: string };
     const code = (typeof given === 'string' && given) || name || 'error';
     const time = now().getTime();
     if (time - (state.warnedAt.get(code) ?? -Infinity) < WARN_EVERY_MS) return;
     state.warnedAt.set(code, time);
-    log.warn(agency, masker.maskText(`agency recorder: ${stage} failed (${code}): ${errorText(error)}`));
+    log.warn(agency, maskText(`agency recorder: ${stage} failed (${code}): ${errorText(error)}`));
   } catch {
     // There is nobody left to tell.
   }
@@ -147,16 +144,11 @@ function runtime(): AgencyRecorderRuntime {
   const context = { op: 'agency-recorder' };
   state.runtime ??= {
     store: createFsRecordingStore({ root: agencyRecordingsDir() }),
-    masker: { maskText, maskJson },
-    shape: computeShape,
     now: () => new Date(),
-    version: cvoVersion,
     log: {
       warn: (agency, message) => getLogger(agency).warn(message, context),
       debug: (agency, message) => getLogger(agency).debug(message, context),
     },
-    debugEnabled: isDebugLogsEnabled,
-    pause: () => nextTurn(),
     pageReadTimeoutMs: PAGE_READ_TIMEOUT_MS,
     ...state.replaced,
   };

@@ -1,17 +1,12 @@
 /* From one reply to its file. */
-import {
-  type FinishedReply,
-  finishReply,
-  type ReplyMasker,
-  requestPath,
-  type SanitizeDeps,
-  stripAndShape,
-  timed,
-  tryParseJson,
-} from './sanitize';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDebugLogsEnabled } from '../../lib/logger/debug-log';
+import { maskJson, maskText } from '../../lib/logger/mask';
+import { type FinishedReply, finishReply, requestPath, stripAndShape, timed, tryParseJson } from './sanitize';
 import type { FtpErrorBody, ReplyKind, ReplyShape } from './shape';
 import { keepsWholePage, type RecordedAgency, resolveVariant, routeOf } from './steps';
 import type { RecordingStore } from './store';
+import { cvoVersion } from './version';
 
 /** For a step that only the reply itself can tell. Null records nothing. */
 export type StepChooser = (reply: {
@@ -52,12 +47,10 @@ export interface AgencyRecording {
   shape: ReplyShape;
 }
 
-export interface AgencyRecorderRuntime extends Required<SanitizeDeps> {
+export interface AgencyRecorderRuntime {
   store: RecordingStore;
   now(): Date;
-  version(): string;
   log: Record<'warn' | 'debug', (agency: RecordedAgency, message: string) => void>;
-  debugEnabled(): boolean;
   pageReadTimeoutMs: number;
 }
 
@@ -81,32 +74,32 @@ export async function processJob(
 
   const variant = resolveVariant({ ...reply, step, text });
   const input = { expected: route.kind, body, url, keepWholePage: keepsWholePage(agency, step), parsed };
-  const { stripped, shape, timings } = await stripAndShape(input, runtime);
+  const { stripped, shape, timings } = await stripAndShape(input);
   // First, so that a structure whose recording has just expired is recorded again.
   await pruneIfDue();
   if (await runtime.store.has(agency, step, variant, shape.hash)) return;
 
-  const [finished, mask] = timed(() => finishReply(stripped, input, runtime.masker));
-  await runtime.pause();
+  const [finished, mask] = timed(() => finishReply(stripped, input, { maskText, maskJson }));
+  await nextTurn();
   const recording: AgencyRecording = {
     format: 'cvo-agency-recording/1',
     agency,
     step,
     variant,
     source: 'submission',
-    cvoVersion: runtime.version(),
+    cvoVersion: cvoVersion(),
     recordedAt: reply.at.toISOString(),
     request: { method, ...finished.request },
     status,
     bodyKind: stripped.kind,
     body: finished.body,
     truncated: finished.truncated,
-    shape: { hash: shape.hash, signature: storedSignature(shape.signature, runtime.masker) },
+    shape: { hash: shape.hash, signature: storedSignature(shape.signature) },
   };
   const start = performance.now();
   await runtime.store.write(recording, JSON.stringify(recording, null, 2));
 
-  if (!runtime.debugEnabled()) return;
+  if (!isDebugLogsEnabled()) return;
   const stages = Object.entries({ ...timings, mask, write: performance.now() - start });
   runtime.log.debug(
     agency,
@@ -115,14 +108,14 @@ export async function processJob(
 }
 
 /** A signature can hold text, keys and ids of the reply, so it is cut at a delimiter and masked like the body. */
-function storedSignature(signature: string, masker: ReplyMasker): string {
+function storedSignature(signature: string): string {
   let kept = signature;
   if (signature.length > SIGNATURE_CHARACTERS) {
     const head = signature.slice(0, SIGNATURE_CHARACTERS);
     kept = head.slice(0, Math.max(...[...' \n,[]{}()'].map((delimiter) => head.lastIndexOf(delimiter))) + 1);
   }
   // The digits of an address or token have become "#", at which the masker would take it to have ended.
-  const masked = masker.maskText(kept.replaceAll('#', '0'));
+  const masked = maskText(kept.replaceAll('#', '0'));
   return restoreDigitMarks(masked, kept).slice(0, SIGNATURE_CHARACTERS);
 }
 

@@ -9,7 +9,7 @@ const masker = createMasker({ homeDir: '/home/jane', hostName: 'janes-desk', sal
 
 async function sanitize(given: Partial<SanitizeInput>) {
   const input: SanitizeInput = { expected: 'json', body: '', url: '', keepWholePage: false, ...given };
-  const { stripped } = await stripAndShape(input, { masker });
+  const { stripped } = await stripAndShape(input);
   return { ...finishReply(stripped, input, masker), bodyKind: stripped.kind };
 }
 

@@ -2,6 +2,7 @@
  * What a recording keeps of a reply: parse, strip, shape, bound, mask, always in this order. A cut therefore never
  * changes a shape, and the masker never meets more than the bounded part.
  */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { JSON_MAX_DEPTH, type Masker } from '../../lib/logger/mask';
 import { classifyRecordedKey } from '../../lib/logger/mask-rules';
 import { BODY_LIMITS, boundJson, type Cut, cutText, type TrimmedArray, truncationMarker } from './bound';
@@ -35,12 +36,6 @@ export interface FinishedReply {
   request: { path: string; query: string };
 }
 
-export interface SanitizeDeps {
-  masker: ReplyMasker;
-  shape?: typeof computeShape;
-  pause?: () => Promise<unknown>;
-}
-
 interface ShapedReply {
   stripped: StrippedReply;
   shape: ReplyShape;
@@ -48,14 +43,11 @@ interface ShapedReply {
 }
 
 /** The stages that tell whether a reply is new, with a pause after each. */
-export async function stripAndShape(
-  input: SanitizeInput,
-  { shape: shapeOf = computeShape, pause }: SanitizeDeps,
-): Promise<ShapedReply> {
+export async function stripAndShape(input: SanitizeInput): Promise<ShapedReply> {
   const [stripped, stripMs] = timed(() => stripReply(input));
-  await pause?.();
-  const [shape, shapeMs] = timed(() => shapeOf(stripped.kind, stripped.value));
-  await pause?.();
+  await nextTurn();
+  const [shape, shapeMs] = timed(() => computeShape(stripped.kind, stripped.value));
+  await nextTurn();
   return { stripped, shape, timings: { strip: stripMs, shape: shapeMs } };
 }
 

@@ -17,7 +17,7 @@ export const RECORDINGS_RETENTION_DAYS = 90;
 export interface RecordingStore {
   has(agency: string, step: string, variant: string | null, hash: string): Promise<boolean>;
   write(rec: RecordingHead, text: string): Promise<void>;
-  prune(limits: { maxAgeDays: number; capBytes: number; now: Date; reserveBytes?: number }): Promise<void>;
+  prune(limits: { maxAgeDays: number; capBytes: number; now: Date }): Promise<void>;
   summary(): Promise<RecordingsSummary>;
 }
 
@@ -90,13 +90,13 @@ export function createFsRecordingStore({
       if (facts) index.set(relPath, { ...facts, size });
     },
 
-    async prune({ maxAgeDays, capBytes: cap, now, reserveBytes = 0 }) {
+    async prune({ maxAgeDays, capBytes: cap, now }) {
       const cutOff = localDate(now, maxAgeDays);
       const { index, drafts, dayFolders } = await scan(root, fs);
       for (const draft of drafts) await remove(draft);
       for (const [relPath, { day }] of index) if (day < cutOff) await remove(relPath);
       for (const folder of dayFolders) await removeIfEmpty(folder);
-      await evictDownTo(await rescan(), cap - reserveBytes);
+      await evictDownTo(await rescan(), cap);
     },
 
     async summary() {

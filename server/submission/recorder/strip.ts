@@ -71,18 +71,11 @@ const TOKEN_MEMBERS = Object.entries({
 
 const HEADER_RUN = /(Authorization|X-Auth-Token|X-CSRF-Token)[^<>]{5,200}/gi;
 
-function redactCaptureHtml(html: string, userEmail?: string): string {
+function redactCaptureHtml(html: string): string {
   let text = html;
   for (const { pattern, redacted } of TOKEN_MEMBERS) text = text.replace(pattern, redacted);
   // Only the name stays: a short token would fit into any longer beginning.
-  text = text.replace(HEADER_RUN, '$1 REDACTED');
-  if (userEmail) {
-    text = text.replace(
-      new RegExp(userEmail.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'), 'gi'),
-      PLACEHOLDER_EMAIL,
-    );
-  }
-  return redactAddresses(text);
+  return redactAddresses(text.replace(HEADER_RUN, '$1 REDACTED'));
 }
 
 const DOMAIN = /[a-z\d.-]+\.[a-z]{2,}\b/iy;

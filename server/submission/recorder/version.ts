@@ -9,9 +9,9 @@ export function cvoVersion(): string {
   return version;
 }
 
-function readRootPackageVersion(folder?: string): string | null {
+function readRootPackageVersion(): string | null {
   try {
-    const { version } = JSON.parse(readFileSync(join(folder ?? process.cwd(), 'package.json'), 'utf8'));
+    const { version } = JSON.parse(readFileSync(join(process.cwd(), 'package.json'), 'utf8'));
     return typeof version === 'string' ? version : null;
   } catch {
     return null;

@@ -26,7 +26,6 @@ type SignInAnswer = { ok: true } | { ok: false; error: string };
 interface LoginOptions {
   /** Names the flow in the log. */
   flow?: BrowserLockFlow;
-  loginTimeoutMs?: number;
   /** The window stands, and the wait for the user begins. */
   onLoginWindow?(): void;
 }
@@ -36,7 +35,7 @@ export function storedLogin(): Login {
 }
 
 export function shutterstockSignInRules(targetUrl?: string): SignInRules {
-  return signInRulesFor(storedLogin, { targetUrl });
+  return signInRulesFor(storedLogin, targetUrl);
 }
 
 /**
@@ -45,7 +44,7 @@ export function shutterstockSignInRules(targetUrl?: string): SignInRules {
  */
 export async function ensureShutterstockLoggedIn(
   session: PortalSession,
-  { flow = 'submit', loginTimeoutMs, onLoginWindow }: LoginOptions = {},
+  { flow = 'submit', onLoginWindow }: LoginOptions,
 ): Promise<SignInAnswer> {
   assertProfileLockHeld(session.profile);
   const onStage = (stage: SignInStage) => {
@@ -54,7 +53,7 @@ export async function ensureShutterstockLoggedIn(
       log(`${flow}: headless session needs a login — switching to a visible browser`);
     }
   };
-  const entry = await signIn(session, signInRulesFor(storedLogin, { waitMs: loginTimeoutMs }), { onStage });
+  const entry = await signIn(session, signInRulesFor(storedLogin), { onStage });
   if (entry.outcome !== 'signed-in') {
     log(`${flow}: the login wait ended ${entry.outcome} — login not completed`);
     return { ok: false, error: LOGIN_TIMED_OUT };
@@ -76,12 +75,11 @@ export async function ensureShutterstockLoggedIn(
 /** A signed-in page at an address, for a read in the background. The caller closes the session it gets. */
 export async function openShutterstockSession(
   targetUrl: string,
-  options: { flow: BrowserLockFlow; loginTimeoutMs?: number; gotoOptions?: NavigationOptions },
+  { flow, gotoOptions }: { flow: BrowserLockFlow; gotoOptions?: NavigationOptions },
 ): Promise<{ ok: true; session: PortalSession } | { ok: false; error: string }> {
-  const { flow, loginTimeoutMs, gotoOptions } = options;
   const session = await openSession(shutterstockSession({ flow }));
   try {
-    const entry = await ensureShutterstockLoggedIn(session, { flow, loginTimeoutMs });
+    const entry = await ensureShutterstockLoggedIn(session, { flow });
     if (entry.ok) {
       await safeGoto(session.page, targetUrl, gotoOptions);
       return { ok: true, session };

@@ -1,7 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
-import { cn } from '../ui/cn';
 import { Badge } from '../ui/display';
 
 const SHOWN_KEYWORDS = 20;
@@ -9,18 +8,15 @@ const SHOWN_KEYWORDS = 20;
 interface AiResultCardProps {
   result: AiRecognitionResult;
   fileName?: string;
-  failed?: boolean;
 }
 
-export function AiResultCard({ result, fileName, failed }: AiResultCardProps): ReactElement {
+export function AiResultCard({ result, fileName }: AiResultCardProps): ReactElement {
   const { t } = useTranslation('ai');
   const { title, description, keywords } = result;
   const rest = keywords.length - SHOWN_KEYWORDS;
   return (
     <div className="flex flex-none flex-col gap-1.5 rounded-md border p-2 text-sm select-text">
-      {fileName && (
-        <div className={cn('truncate font-semibold', failed && 'text-destructive')}>{fileName}</div>
-      )}
+      {fileName && <div className="truncate font-semibold">{fileName}</div>}
       {(title || description || keywords.length > 0) && (
         <dl className="wrap-anywhere [&>dt]:text-xs [&>dt]:text-muted-foreground [&>dd+dt]:mt-1.5">
           <dt>{t('result.title')}</dt>

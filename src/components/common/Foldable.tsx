@@ -3,7 +3,7 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { cn } from '../ui/cn';
 import { Badge } from '../ui/display';
 
-export interface FoldableProps {
+interface FoldableProps {
   title: string;
   /** Where it is known. */
   count?: number;

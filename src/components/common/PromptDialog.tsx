@@ -7,25 +7,17 @@ import { Input } from '../ui/field';
 interface PromptDialogProps {
   open: boolean;
   title: string;
-  description?: string;
   /** Selected when the dialog opens, so that typing replaces it. */
   defaultValue?: string;
-  placeholder?: string;
   /** Gets the trimmed text, never an empty one. The caller closes the dialog. */
   onConfirm: (text: string) => void;
   onCancel: () => void;
 }
 
-export function PromptDialog({
-  open,
-  title,
-  description,
-  onCancel,
-  ...question
-}: PromptDialogProps): ReactElement {
+export function PromptDialog({ open, title, onCancel, ...question }: PromptDialogProps): ReactElement {
   const field = useRef<HTMLInputElement>(null);
   return (
-    <Dialog open={open} onClose={onCancel} title={title} description={description} initialFocus={field}>
+    <Dialog open={open} onClose={onCancel} title={title} initialFocus={field}>
       <Question field={field} title={title} onCancel={onCancel} {...question} />
     </Dialog>
   );
@@ -33,19 +25,12 @@ export function PromptDialog({
 
 const SELECT_DELAY_MS = 50;
 
-interface QuestionProps extends Omit<PromptDialogProps, 'open' | 'description'> {
+interface QuestionProps extends Omit<PromptDialogProps, 'open'> {
   field: RefObject<HTMLInputElement | null>;
 }
 
 /** Lives only while the dialog is open, so each question starts with its own default. */
-function Question({
-  field,
-  title,
-  defaultValue = '',
-  placeholder,
-  onConfirm,
-  onCancel,
-}: QuestionProps): ReactElement {
+function Question({ field, title, defaultValue = '', onConfirm, onCancel }: QuestionProps): ReactElement {
   const { t } = useTranslation('common');
   const [text, setText] = useState(defaultValue);
   const answer = text.trim();
@@ -72,7 +57,6 @@ function Question({
         <Input
           ref={field}
           aria-label={title}
-          placeholder={placeholder}
           value={text}
           onChange={(event) => setText(event.target.value)}
           onKeyDown={confirmOnEnter}

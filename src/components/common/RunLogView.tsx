@@ -1,21 +1,20 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { ScrollArea } from '../ui/display';
-import { Foldable, type FoldableProps } from './Foldable';
+import { Foldable } from './Foldable';
 
-interface RunLogViewProps extends Pick<FoldableProps, 'open' | 'onOpenChange'> {
+interface RunLogViewProps {
   lines: readonly string[];
   /** "Log", unless it needs to say whose. */
   title?: string;
-  defaultOpen?: boolean;
 }
 
 /** The log of a run or a task, folded away. */
-export function RunLogView({ lines, title, defaultOpen, ...foldable }: RunLogViewProps): ReactElement | null {
+export function RunLogView({ lines, title }: RunLogViewProps): ReactElement | null {
   const { t } = useTranslation('submission');
   if (lines.length === 0) return null;
   return (
-    <Foldable {...foldable} title={title ?? t('history.log')} count={lines.length} startsOpen={defaultOpen}>
+    <Foldable title={title ?? t('history.log')} count={lines.length}>
       <LogLines lines={lines} />
     </Foldable>
   );

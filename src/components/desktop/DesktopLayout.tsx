@@ -130,7 +130,6 @@ export function DesktopLayout({
           className="flex bg-card"
         >
           <SideTabStrip
-            side="left"
             tabs={leftTabs}
             activeTab={leftTab}
             onTabChange={onLeftTabChange}

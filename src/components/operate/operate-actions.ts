@@ -133,10 +133,10 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
-        const onEnded = ({ files, runCounts }: ProcessingTask) => {
+        const onEnded = ({ files, runCounts, pipelineOptions }: ProcessingTask) => {
           // Of a dry run in which some failed or were left out, nobody may have written down which.
           const haveArrived =
-            options.dryRun && runCounts?.succeeded === files.length && runCounts.failed === 0;
+            pipelineOptions.dryRun && runCounts?.succeeded === files.length && runCounts.failed === 0;
           // Not those that have left the task while it waited.
           const uploaded = haveArrived ? files : [];
           void dropTakenUpFiles(historyIds, uploaded).then(() =>

@@ -129,7 +129,7 @@ it.each([
   serve({
     'GET /api/microstock/history': () => unsent(['/p/a.jpg']),
     'POST /api/microstock/history/taken-up': (body) => ({ count: told.push(body) }),
-    'GET /api/settings': () => ({ submission_dryrun: '1' }),
+    'GET /api/settings': () => ({}),
     'GET /api/settings/agency-enabled': () => ({}),
   });
   inPage()
@@ -138,6 +138,8 @@ it.each([
   await act(async () => operate.get().confirm?.onConfirm?.());
   await end(0, {
     status: 'done',
+    // Auto Submit was switched off while it waited.
+    pipelineOptions: { dryRun: true },
     runCounts: { attempted: 1, succeeded: 0, failed: 0, deferred: 0, ...counts },
   });
   expect(told).toEqual([{ ids: [7], uploaded }]);

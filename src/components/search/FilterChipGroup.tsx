@@ -5,7 +5,7 @@ import { cn } from '../ui/cn';
 
 interface FilterChipGroupProps<Value extends string> {
   label: string;
-  options: readonly { value: Value; label: string; disabled?: boolean; title?: string }[];
+  options: readonly { value: Value; label: string }[];
   /** Null looks for all of them. */
   value: Value | null;
   onChange: (value: Value | null) => void;

@@ -25,7 +25,6 @@ export function SearchOptionsPopover(props: SearchOptionsPopoverProps): ReactEle
   return (
     <Popover
       label={label}
-      align="end"
       trigger={
         <IconButton label={label} className={isAnyOn ? 'text-link' : undefined}>
           <SlidersHorizontal />

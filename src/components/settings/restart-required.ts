@@ -7,7 +7,6 @@ export type RestartRequiredKey = (typeof RESTART_REQUIRED_KEYS)[number];
 
 interface RestartDirtyState {
   hasDirty: boolean;
-  dirtyKeys: RestartRequiredKey[];
   isDirty: (key: RestartRequiredKey) => boolean;
 }
 
@@ -22,5 +21,5 @@ export function rememberSettingsAtStart(settings: SettingsMap): void {
 export function restartDirtyState(settings: SettingsMap): RestartDirtyState {
   const before = atStart ?? settings;
   const dirtyKeys = RESTART_REQUIRED_KEYS.filter((key) => (settings[key] ?? '') !== (before[key] ?? ''));
-  return { hasDirty: dirtyKeys.length > 0, dirtyKeys, isDirty: (key) => dirtyKeys.includes(key) };
+  return { hasDirty: dirtyKeys.length > 0, isDirty: (key) => dirtyKeys.includes(key) };
 }

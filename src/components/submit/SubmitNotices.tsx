@@ -15,7 +15,6 @@ import { Notice } from '../ui/display';
 
 interface NoticeProps {
   agency: TrackedAgency;
-  className?: string;
 }
 
 const KEY_ENDINGS = { photo: 'Photo', video: 'Video' };
@@ -23,7 +22,6 @@ const KEY_ENDINGS = { photo: 'Photo', video: 'Video' };
 export function SubmitLimitNotice({
   agency,
   files,
-  className,
 }: NoticeProps & { files: readonly { name: string }[] }): ReactElement | null {
   const { t, i18n } = useTranslation('operate', { keyPrefix: 'submitLimitNotice' });
   const lines = submitLimitLines(agency, useSubmitLimitStatus(agency), files);
@@ -36,7 +34,7 @@ export function SubmitLimitNotice({
     return t(`head${ending}`, { agency: name, date });
   };
   return (
-    <Notice tone="danger" className={className}>
+    <Notice tone="danger">
       {lines.map(sentence).map((text) => (
         <p key={text} className="font-semibold">
           {text}
@@ -47,12 +45,12 @@ export function SubmitLimitNotice({
   );
 }
 
-export function AutoSubmitOffNotice({ agency, className }: NoticeProps): ReactElement | null {
+export function AutoSubmitOffNotice({ agency }: NoticeProps): ReactElement | null {
   const { t } = useTranslation('operate', { keyPrefix: 'autoSubmitOffNotice' });
   if (!runOptionsOf(useSettings().settings).dryRun) return null;
   const values = { agency: agencyDisplayName(agency) };
   return (
-    <Notice tone="danger" className={className}>
+    <Notice tone="danger">
       <p className="font-semibold">{t('head', values)}</p>
       <ul className="mt-1 list-disc ps-4">
         {['notMarked', 'noId', 'noTracking'].map((key) => (

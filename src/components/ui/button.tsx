@@ -40,26 +40,20 @@ export function Button({
 interface IconButtonProps extends Omit<ButtonProps, 'busy'> {
   /** What the button does: its accessible name and its tooltip. */
   label: string;
-  /** On or off, for buttons that switch something. */
-  pressed?: boolean;
-  tooltipSide?: 'top' | 'right' | 'bottom' | 'left';
 }
 
 export function IconButton({
   label,
-  pressed,
-  tooltipSide,
   variant = 'ghost',
   size = 'md',
   className,
   ...rest
 }: IconButtonProps): ReactElement {
   return (
-    <Tooltip content={label} side={tooltipSide}>
+    <Tooltip content={label}>
       <button
         type="button"
         aria-label={label}
-        aria-pressed={pressed}
         className={cn('btn btn-icon', `btn-${variant}`, size !== 'md' && `btn-${size}`, className)}
         {...rest}
       />

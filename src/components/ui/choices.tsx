@@ -89,7 +89,7 @@ function withText(control: ReactElement, text: ReactNode, className: string | un
 interface SegmentedProps<Value extends string = string> {
   value: Value;
   onValueChange: (value: Value) => void;
-  options: readonly { value: Value; label: ReactNode; title?: string; disabled?: boolean }[];
+  options: readonly { value: Value; label: ReactNode }[];
   /** Accessible name of the group. */
   label: string;
   size?: 'sm' | 'md';
@@ -117,14 +117,7 @@ export function Segmented<Value extends string = string>({
       disabled={disabled}
     >
       {options.map((option) => (
-        <RadixRadioGroup.Item
-          key={option.value}
-          className="segmented-item"
-          value={option.value}
-          title={option.title}
-          aria-label={option.title}
-          disabled={option.disabled}
-        >
+        <RadixRadioGroup.Item key={option.value} className="segmented-item" value={option.value}>
           {option.label}
         </RadixRadioGroup.Item>
       ))}

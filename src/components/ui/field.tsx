@@ -21,12 +21,8 @@ export function Input({ size = 'md', invalid, className, ...rest }: InputProps):
   );
 }
 
-interface TextareaProps extends ComponentProps<'textarea'> {
-  invalid?: boolean;
-}
-
-export function Textarea({ invalid, className, ...rest }: TextareaProps): ReactElement {
-  return <textarea aria-invalid={invalid || undefined} className={cn('field', className)} {...rest} />;
+export function Textarea({ className, ...rest }: ComponentProps<'textarea'>): ReactElement {
+  return <textarea className={cn('field', className)} {...rest} />;
 }
 
 interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {

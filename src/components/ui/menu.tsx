@@ -59,28 +59,20 @@ export function DropdownMenu({
 interface ContextMenuProps {
   /** The area that answers to a right click: one element, best a whole list and not each of its rows. */
   trigger: ReactElement;
-  onOpenChange?: (open: boolean) => void;
   disabled?: boolean;
-  className?: string;
   children: ReactNode;
 }
 
-export function ContextMenu({
-  trigger,
-  onOpenChange,
-  disabled,
-  className,
-  children,
-}: ContextMenuProps): ReactElement {
+export function ContextMenu({ trigger, disabled, children }: ContextMenuProps): ReactElement {
   return (
-    <RadixContextMenu.Root onOpenChange={onOpenChange}>
+    <RadixContextMenu.Root>
       <RadixContextMenu.Trigger asChild disabled={disabled}>
         {trigger}
       </RadixContextMenu.Trigger>
       <RadixContextMenu.Portal>
         <RadixContextMenu.Content
           collisionPadding={8}
-          className={cn('floating menu', className)}
+          className="floating menu"
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >
@@ -146,17 +138,15 @@ export function MenuRadioGroup({
 export function MenuRadioItem({
   value,
   title,
-  disabled,
   children,
 }: {
   value: string;
   title?: string;
-  disabled?: boolean;
   children: ReactNode;
 }): ReactElement {
   const Menu = useMenu();
   return (
-    <Menu.RadioItem className="menu-item menu-item-choice" value={value} title={title} disabled={disabled}>
+    <Menu.RadioItem className="menu-item menu-item-choice" value={value} title={title}>
       <Menu.ItemIndicator className="menu-item-mark">
         <Check />
       </Menu.ItemIndicator>
@@ -187,17 +177,15 @@ export function MenuCheckboxItem({ onSelect, ...rest }: MenuCheckboxItemProps): 
 
 interface MenuSubProps {
   label: ReactNode;
-  icon?: ReactNode;
   disabled?: boolean;
   children: ReactNode;
 }
 
-export function MenuSub({ label, icon, disabled, children }: MenuSubProps): ReactElement {
+export function MenuSub({ label, disabled, children }: MenuSubProps): ReactElement {
   const Menu = useMenu();
   return (
     <Menu.Sub>
       <Menu.SubTrigger className="menu-item" disabled={disabled}>
-        {icon}
         {label}
         <ChevronRight className="ms-auto" />
       </Menu.SubTrigger>

@@ -8,32 +8,18 @@ interface PopoverProps {
   trigger: ReactElement;
   /** Accessible name of the panel. */
   label: string;
-  open?: boolean;
-  onOpenChange?: (open: boolean) => void;
-  side?: 'top' | 'right' | 'bottom' | 'left';
-  align?: 'start' | 'center' | 'end';
   className?: string;
   children: ReactNode;
 }
 
-export function Popover({
-  trigger,
-  label,
-  open,
-  onOpenChange,
-  side = 'bottom',
-  align = 'start',
-  className,
-  children,
-}: PopoverProps): ReactElement {
+export function Popover({ trigger, label, className, children }: PopoverProps): ReactElement {
   return (
-    <RadixPopover.Root open={open} onOpenChange={onOpenChange}>
+    <RadixPopover.Root>
       <RadixPopover.Trigger asChild>{trigger}</RadixPopover.Trigger>
       <RadixPopover.Portal>
         <RadixPopover.Content
           aria-label={label}
-          side={side}
-          align={align}
+          align="end"
           sideOffset={4}
           collisionPadding={8}
           className={cn('floating p-3', className)}

@@ -6,7 +6,7 @@ interface TabsProps<Value extends string = string> {
   value: Value;
   onValueChange: (value: Value) => void;
   /** `accent` is the colour that a tab takes while it is active. */
-  tabs: readonly { value: Value; label: ReactNode; accent?: string; disabled?: boolean }[];
+  tabs: readonly { value: Value; label: ReactNode; accent?: string }[];
   /** Accessible name of the row of tabs. */
   label: string;
   className?: string;
@@ -35,7 +35,6 @@ export function Tabs<Value extends string = string>({
             className="tab"
             style={tab.accent ? ({ '--primary': tab.accent } as CSSProperties) : undefined}
             value={tab.value}
-            disabled={tab.disabled}
           >
             {tab.label}
           </RadixTabs.Trigger>
@@ -50,16 +49,15 @@ interface TabPanelProps {
   value: string;
   /** Keeps the panel's state while another tab shows. */
   keepMounted?: boolean;
-  className?: string;
   children: ReactNode;
 }
 
-export function TabPanel({ value, keepMounted, className, children }: TabPanelProps): ReactElement {
+export function TabPanel({ value, keepMounted, children }: TabPanelProps): ReactElement {
   return (
     <RadixTabs.Content
       value={value}
       forceMount={keepMounted || undefined}
-      className={cn('min-h-0 flex-1 data-[state=inactive]:hidden', className)}
+      className="min-h-0 flex-1 data-[state=inactive]:hidden"
     >
       {children}
     </RadixTabs.Content>

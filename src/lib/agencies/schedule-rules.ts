@@ -162,8 +162,8 @@ export type ScheduleBucket = 'overdue' | 'today' | 'upcoming' | 'error';
 export function bucketScheduleRows(
   rows: readonly ScheduleRow[],
   now: ScheduleTime,
-  today = scheduleDatePart(now),
 ): Record<ScheduleBucket, ScheduleRow[]> {
+  const today = scheduleDatePart(now);
   const buckets: Record<ScheduleBucket, ScheduleRow[]> = { overdue: [], today: [], upcoming: [], error: [] };
   for (const row of rows) {
     if (row.status === 'cancelled') continue;

@@ -40,7 +40,7 @@ export function useAiPreflight(provider: string | undefined) {
     failure: useField(preflight, 'failure'),
     startingKey: preflightStartingKey(provider),
   };
-  return { state, checkPreflight, clearFailure };
+  return { state, clearFailure };
 }
 
 function preflightStartingKey(provider: string | undefined): string {

@@ -97,13 +97,12 @@ export interface LogShipper {
   stop: () => void;
 }
 
+const ENDPOINT = '/api/client-log';
+const MAX_QUEUE = 200;
+const BATCH_SIZE = 50;
+
 /** Sends entries in batches: every few seconds, when enough wait, at once with an error. */
-export function createLogShipper({
-  endpoint = '/api/client-log',
-  maxQueue = 200,
-  batchSize = 50,
-  intervalMs = 5000,
-} = {}): LogShipper {
+export function createLogShipper(): LogShipper {
   let queue: ClientLogEntry[] = [];
   let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -121,7 +120,7 @@ export function createLogShipper({
 
   const post = (body: string, keepalive = false) => {
     const headers = { 'Content-Type': 'application/json' };
-    fetch(endpoint, { method: 'POST', headers, body, credentials: 'same-origin', keepalive }).catch(() => {});
+    fetch(ENDPOINT, { method: 'POST', headers, body, credentials: 'same-origin', keepalive }).catch(() => {});
   };
 
   const flush = () => {
@@ -132,7 +131,7 @@ export function createLogShipper({
   /** A page that goes away takes its open requests with it; a beacon outlives it. */
   const flushOnLeaving = () => {
     const body = takeBatch();
-    if (body && !sendBeacon(endpoint, body)) post(body, true);
+    if (body && !sendBeacon(body)) post(body, true);
   };
 
   const onVisibilityChange = () => {
@@ -142,13 +141,13 @@ export function createLogShipper({
   return {
     enqueue(entry) {
       queue.push(entry);
-      if (queue.length > maxQueue) queue = queue.slice(-maxQueue);
-      if (queue.length >= batchSize || entry.level === 'error') flush();
+      if (queue.length > MAX_QUEUE) queue = queue.slice(-MAX_QUEUE);
+      if (queue.length >= BATCH_SIZE || entry.level === 'error') flush();
     },
     flush,
     start() {
       if (timer !== undefined) return;
-      timer = setInterval(flush, intervalMs);
+      timer = setInterval(flush, 5000);
       window.addEventListener('pagehide', flushOnLeaving);
       document.addEventListener('visibilitychange', onVisibilityChange);
     },
@@ -172,9 +171,9 @@ export function stringifyOnce(value: unknown): string | undefined {
   });
 }
 
-function sendBeacon(endpoint: string, body: string): boolean {
+function sendBeacon(body: string): boolean {
   try {
-    return navigator.sendBeacon(endpoint, new Blob([body], { type: 'application/json' }));
+    return navigator.sendBeacon(ENDPOINT, new Blob([body], { type: 'application/json' }));
   } catch {
     return false;
   }

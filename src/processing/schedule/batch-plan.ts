@@ -104,10 +104,10 @@ function releaseDays(
   return days;
 }
 
-export function shuffled<Item>(items: readonly Item[], random = Math.random): Item[] {
+export function shuffled<Item>(items: readonly Item[]): Item[] {
   const result = [...items];
   for (let at = result.length - 1; at > 0; at--) {
-    const other = Math.floor(random() * (at + 1));
+    const other = Math.floor(Math.random() * (at + 1));
     [result[at], result[other]] = [result[other]!, result[at]!];
   }
   return result;

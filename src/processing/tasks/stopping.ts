@@ -50,7 +50,8 @@ export function removeTask(id: string): void {
 }
 
 /** A stop that the server never confirms must not keep the page waiting. */
-export function releaseStuckTasks(now = Date.now()): void {
+export function releaseStuckTasks(): void {
+  const now = Date.now();
   for (const id of findStuckStoppingTasks(allTasks(), now)) {
     const { type, stoppingStartedAt } = findTask(id) ?? {};
     const elapsed = now - (stoppingStartedAt ?? now);

@@ -7,8 +7,8 @@ const MAX_LOG_LINES = 200;
 type TaskLog = Pick<ProcessingTask, 'logs' | 'logRepeat'>;
 type FileEvent = Extract<PipelineEvent, { type: 'pipeline:file-progress' }>;
 
-export function appendTaskLog(logs: readonly string[], text: string, now = new Date()): string[] {
-  return [...logs.slice(1 - MAX_LOG_LINES), `[${now.toTimeString().slice(0, 8)}] ${text}`];
+export function appendTaskLog(logs: readonly string[], text: string): string[] {
+  return [...logs.slice(1 - MAX_LOG_LINES), `[${new Date().toTimeString().slice(0, 8)}] ${text}`];
 }
 
 export function formatElapsed(ms: number): string {

@@ -126,13 +126,11 @@ export function waitingEndText({ status, error, leftBehind }: ProcessingTask): s
 }
 
 /** A task that was found stopping on the server has no time of its own, and is left to the server. */
-export function findStuckStoppingTasks(
-  tasks: readonly ProcessingTask[],
-  now: number,
-  limit = STUCK_STOPPING_MS,
-): string[] {
+export function findStuckStoppingTasks(tasks: readonly ProcessingTask[], now: number): string[] {
   const isStuck = ({ status, stoppingStartedAt }: ProcessingTask) =>
-    status === 'stopping' && typeof stoppingStartedAt === 'number' && now - stoppingStartedAt > limit;
+    status === 'stopping' &&
+    typeof stoppingStartedAt === 'number' &&
+    now - stoppingStartedAt > STUCK_STOPPING_MS;
   return tasks.filter(isStuck).map(({ id }) => id);
 }
 

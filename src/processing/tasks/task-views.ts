@@ -21,7 +21,6 @@ export interface QueuedEntry {
   id: string;
   folder: string;
   imageCount?: number;
-  waitingAi: boolean;
 }
 
 type OfShownTask = Pick<
@@ -167,8 +166,8 @@ function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {
   return dry.length === tasks.length ? 'all' : 'some';
 }
 
-function queuedEntryOf({ id, folder, files, status }: ProcessingTask): QueuedEntry {
-  return { id, folder, imageCount: files.length || undefined, waitingAi: status === 'waiting-ai' };
+function queuedEntryOf({ id, folder, files }: ProcessingTask): QueuedEntry {
+  return { id, folder, imageCount: files.length || undefined };
 }
 
 const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);

@@ -14,7 +14,6 @@ const EXPIRING_FILE_RE =
 interface FileSinkOptions {
   logDir?: string;
   maxFileSize?: number;
-  retentionDays?: number;
 }
 
 /** The durable log: one JSON line an entry, one file a local day. */
@@ -22,14 +21,12 @@ export class FileSink implements LogSink {
   private readonly givenLogDir: string | undefined;
   private logDir = '';
   private readonly maxFileSize: number;
-  private readonly retentionDays: number;
   private currentDate = '';
   private currentSize = 0;
 
   constructor(options: FileSinkOptions = {}) {
     this.givenLogDir = options.logDir;
     this.maxFileSize = options.maxFileSize ?? MAX_LOG_SIZE;
-    this.retentionDays = options.retentionDays ?? DEFAULT_RETENTION_DAYS;
   }
 
   write(entry: LogEntry): void {
@@ -72,7 +69,7 @@ export class FileSink implements LogSink {
   }
 
   private applyRetention(): void {
-    const cutoff = localDate(new Date(), this.retentionDays);
+    const cutoff = localDate(new Date(), DEFAULT_RETENTION_DAYS);
     for (const name of namesIn(this.logDir)) {
       const date = EXPIRING_FILE_RE.exec(name)?.[1];
       if (date === undefined || date >= cutoff) continue;

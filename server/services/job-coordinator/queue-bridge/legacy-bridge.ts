@@ -48,10 +48,9 @@ export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): vo
   });
 }
 
-export function bridgePromotedStep(step: JobStep, job: Job): ProcessingQueueTask {
+export function bridgePromotedStep(step: JobStep, job: Job): void {
   const task = mirror(step, job, groupTotalFor(step, job));
   debugLog('jobs', `bridged promoted step ${step.id} as legacy task ${task.id}`);
-  return task;
 }
 
 /** A step that waits for AI work has no card yet on which it could tell what it has lost. */
@@ -72,7 +71,7 @@ export function showFailedStep(step: JobStep, job: Job, as: 'error' | 'stopped')
  * With the files that are left to do by now. When the queue refuses the claim the step runs all the same, and its end
  * removes the task.
  */
-export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): ProcessingQueueTask {
+export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): void {
   let waiting = taskOf(step, ['queued']);
   if (waiting && waiting.files.length > step.files.length) {
     removeTask(waiting.id);
@@ -82,7 +81,6 @@ export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): Process
   claimTask(task.id);
   const how = waiting ? 'claimed' : 'created + claimed';
   debugLog('jobs', `claimAndExecute: ${how} legacy task ${task.id} for step ${step.id}`);
-  return task;
 }
 
 /** For a step that is to start anew: its task would hold the type against the step's own next claim. */
@@ -103,11 +101,9 @@ export function stopLegacyTaskForStep(step: StepHead): void {
   removeLegacyTaskForStep(step);
 }
 
-export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): boolean {
+export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): void {
   const task = taskOf(step, statuses);
-  if (!task || !removeTask(task.id)) return false;
-  debugLog('jobs', `removed legacy task ${task.id} of step ${step.id}`);
-  return true;
+  if (task && removeTask(task.id)) debugLog('jobs', `removed legacy task ${task.id} of step ${step.id}`);
 }
 
 /**
@@ -123,8 +119,8 @@ export function endTasksWithoutRun(): void {
   }
 }
 
-/** Removes the queued tasks that have no live step behind them, and tells how many. Those of the page stay. */
-export function reconcileLegacyQueue(): number {
+/** Removes the queued tasks that have no live step behind them. Those of the page stay. */
+export function reconcileLegacyQueue(): void {
   const live = getUnfinishedStepIds();
   const orphans = listTasks(({ status, stepId, batchGroup, type }) => {
     if (status !== 'queued') return false;
@@ -133,7 +129,6 @@ export function reconcileLegacyQueue(): number {
     return !getStepsForJob(batchGroup).some((step) => step.type === type && live.has(step.id));
   });
   orphans.forEach(removeOrphan);
-  return orphans.length;
 }
 
 function removeOrphan({ id, type, stepId = 'none', batchGroup = 'none' }: ProcessingQueueTask): void {

@@ -16,12 +16,8 @@ export interface PortalRefusal {
 const pending = new Map<string, PortalRefusal>();
 
 /** The last report of an agency wins. */
-export function reportPortalRefusal(
-  agency: string,
-  refusal: Omit<PortalRefusal, 'at'>,
-  at = Date.now(),
-): void {
-  pending.set(agency, { ...refusal, at });
+export function reportPortalRefusal(agency: string, refusal: Omit<PortalRefusal, 'at'>): void {
+  pending.set(agency, { ...refusal, at: Date.now() });
 }
 
 export function takePortalRefusal(agency: string): PortalRefusal | undefined {

@@ -12,8 +12,8 @@ import { emitStepEnd } from '../step-events';
 import { getAllActiveSteps, getJob, inTransaction, updateStepStatus } from '../store';
 import type { PortalRefusal } from './portal-refusal-latch';
 
-/** Ends the agency's queued steps that would meet the same refusal, and tells how many. */
-export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaType }: PortalRefusal): number {
+/** Ends the agency's queued steps that would meet the same refusal. */
+export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaType }: PortalRefusal): void {
   const isRefused = (file: string) => !mediaType || isVideoFile(file) === (mediaType === 'video');
   const steps = getAllActiveSteps().filter(
     ({ type, status, createdAt, files }) =>
@@ -29,7 +29,6 @@ export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaTy
     showFailedStep(step, getJob(step.jobId)!, 'error');
     emitStepEnd(step, { status: 'error', error: message });
   }
-  return steps.length;
 }
 
 function resolveScheduleRows({ jobId, type, files }: JobStep, message: string): void {

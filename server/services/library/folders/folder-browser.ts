@@ -10,12 +10,12 @@ import { isInDataFolder } from '../../storage/data-folder';
 const collator = new Intl.Collator();
 
 /** What a folder holds, for choosing one; without a path, the place where the user starts. */
-export async function browseFolders(path?: string, platform = process.platform): Promise<BrowsedFolder> {
+export async function browseFolders(path?: string): Promise<BrowsedFolder> {
   if (path) {
     const parent = dirname(path);
     return { current: path, parent: parent === path ? null : parent, folders: await listSubfolders(path) };
   }
-  if (platform === 'win32') {
+  if (process.platform === 'win32') {
     const drives = await getWindowsDrives();
     return { current: '', parent: null, folders: drives.map((drive) => ({ name: drive, path: drive })) };
   }

@@ -6,6 +6,8 @@ import { resolveSourceRoots } from '../../sources/workspaces';
 
 interface GoneFiles {
   gone: string[];
+  /** What lies there now may be another one. */
+  present: string[];
   /** How many of the others belong on a drive that is away. */
   away: number;
 }
@@ -20,7 +22,9 @@ export async function findGone(paths: readonly string[]): Promise<GoneFiles> {
   const reachable = paths.filter((path) => !rootOf.has(path) || checkOf.get(path)?.state === 'ok');
   const awayFolders = await findAwayFolders(reachable.map((path) => dirname(path)));
   const here = reachable.filter((path) => !awayFolders.has(dirname(path)));
-  return { gone: await withoutPresent(here), away: paths.length - here.length };
+  const gone = new Set(await withoutPresent(here));
+  const present = here.filter((path) => !gone.has(path));
+  return { gone: [...gone], present, away: paths.length - here.length };
 }
 
 /**

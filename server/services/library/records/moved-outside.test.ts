@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteFileState } from '../../metadata/dates/stored-date-tags';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
@@ -59,7 +59,7 @@ function index(path: string, title = ''): void {
   noteFileState(path, statSync(path));
 }
 
-/** "a>b" moves, "a+b" copies, "-a" deletes. */
+/** "a>b" moves, "a+b" copies, "-a" deletes. "|" stands for a pause, in which what has vanished is looked for. */
 function play(history: string): void {
   for (const event of history.split(' ')) {
     const [from, to] = event.split(/[>+-]/).map(at) as [string, string];
@@ -114,10 +114,30 @@ test.each<[string, clips: string[], history: string, expected: Record<string, st
     'Trip/caf\u00e9.mp4>Done/cafe\u0301.mp4',
     { 'Done/cafe\u0301.mp4': 'Trip/caf\u00e9.mp4' },
   ],
+  [
+    'its folder gets its old name back, and has a backup copy',
+    ['Card/1.mp4'],
+    'Card>Trip | Trip+Backup/Trip Trip>Alps | Alps>Trip',
+    { 'Trip/1.mp4': 'Card/1.mp4' },
+  ],
+  [
+    'only the letter case of its folder changes, and it has a backup copy',
+    ['Card/1.mp4'],
+    'Card>trip | trip+Backup/trip | trip>Trip',
+    { 'trip/1.mp4': 'Card/1.mp4' },
+  ],
+  [
+    'its folder is renamed, and a camera makes a new one of the old name',
+    ['Incoming/1.mp4', 'Camera/2.mp4'],
+    'Incoming>Trip Camera/2.mp4>Incoming/2.mp4',
+    { 'Trip/1.mp4': 'Incoming/1.mp4', 'Incoming/2.mp4': 'Camera/2.mp4' },
+  ],
 ])('a clip keeps its own text and mark when %s', async (_, clips, history, expected) => {
   clips.forEach(addClip);
-  play(history);
-  await forgetVanished();
+  for (const part of history.split(' | ')) {
+    play(part);
+    await forgetVanished();
+  }
   expect(submitted()).toEqual(expected);
 });
 
@@ -157,4 +177,17 @@ test('whoever cannot wait has his clip follow first, and a new one at its old pl
   expect(first).toContain('Done/0.mp4');
   expect(first.length).toBeLessThan(names.length);
   expect(submitted()).toMatchObject({ 'Card/0.mp4': 'Card/0.mp4', 'Done/0.mp4': 'Card/0.mp4' });
+});
+
+test('clips that move on while they are looked for are found at their last place', async () => {
+  const names = Array.from({ length: 300 }, (_, at) => `${at}.mp4`);
+  for (const name of names) addClip(`Card/${name}`);
+  const countIn = (folder: string) =>
+    Object.keys(submitted()).filter((path) => path.startsWith(folder)).length;
+  play('Card>Trip');
+  const first = forgetVanished();
+  await vi.waitUntil(() => countIn('Trip/') > 0, { interval: 1 });
+  play('Trip>Alps');
+  await Promise.all([first, forgetVanished()]);
+  expect(countIn('Alps/')).toBe(names.length);
 });

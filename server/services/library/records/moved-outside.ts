@@ -77,7 +77,7 @@ interface LostFile extends StoredFile {
 
 async function findLost(vanished: readonly string[], names?: ReadonlySet<string>): Promise<LostFile[]> {
   const all = new Set(vanished);
-  const topmost = vanished.filter((path) => !isWithin(dirname(path), all));
+  const topmost = [...all].filter((path) => !isWithin(dirname(path), all));
   const lost: LostFile[] = [];
   for await (const paths of inTurns(topmost)) {
     for (const top of paths) {

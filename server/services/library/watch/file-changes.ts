@@ -4,13 +4,17 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { inTurns } from '../../../lib/turns/in-turns';
+import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { getDb } from '../../storage/database';
+import { pathExists } from '../files/file-transfer';
 import { findGone } from '../records/gone-files';
 import { followMoved, nameKey } from '../records/moved-outside';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { forgetInJobs } from '../records/rekey-jobs';
 import { registerFiles } from './backfill';
+import { isWithin } from './system-watch';
 
 /**
  * Files that appeared wait here until the disk has been quiet for a while, those that vanished until no more do. So no
@@ -23,7 +27,8 @@ const additions = new Set<string>();
 const deletions = new Set<string>();
 
 /** What is being looked after counts as vanished, too, until it has followed or is forgotten. A list for each look. */
-const lookedAfter = new Set<readonly string[]>();
+const lookedAfter = new Set<Set<string>>();
+let looking = Promise.resolve(0);
 
 /** All that came or changed since the start and has not been reported as gone since, by path key. */
 const came = new Map<string, string>();
@@ -66,19 +71,31 @@ export async function drainFileChanges(): Promise<void> {
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 
-/** The same for vanished files alone. Gives their number. */
+/**
+ * The same for vanished files alone. Gives their number. One look waits for the other: what a long one has let follow may
+ * have moved on meanwhile, and is found by the next.
+ */
 export async function forgetVanished(): Promise<number> {
   if (deletions.size === 0) return 0;
-  const vanished = [...deletions];
+  const vanished = new Set(deletions);
   lookedAfter.add(vanished);
   deletions.clear();
+  looking = looking.then(() => lookAfter(vanished));
+  return looking;
+}
+
+async function lookAfter(vanished: Set<string>): Promise<number> {
   try {
-    const { gone, away } = await findGone(vanished);
-    const present = vanished.length - away - gone.length;
+    const { gone, present, away } = await findGone([...vanished]);
     if (away > 0) log(`file sync: ${away} delete(s) discarded — source root unavailable`);
-    if (present > 0) log(`file sync: ${present} delete(s) discarded — not gone from the disk`);
-    await followMoved(gone, came.values());
-    return await forgetFiles(gone);
+    if (present.length > 0) log(`file sync: ${present.length} delete(s) discarded — not gone from the disk`);
+    await leaveWith(gone);
+    await followMoved([...gone, ...(await findReplaced(present))], came.values());
+    const [, next = deletions] = lookedAfter;
+    if (next.size === 0) return await forgetFiles(gone);
+    // Some may have moved on before they were found. The next look knows where to.
+    for (const path of gone) if (!came.has(pathKey(path))) next.add(path);
+    return 0;
   } catch (error) {
     log(`file delete sync failed: ${errorText(error)}`);
     return 0;
@@ -95,13 +112,39 @@ export async function followAtOnce(
   wanted: readonly string[],
   missing: readonly string[] = [],
 ): Promise<void> {
-  const vanished = [...[...lookedAfter].flat(), ...deletions, ...missing];
+  const vanished = [...lookedAfter, deletions, missing].flatMap((paths) => [...paths]);
   if (vanished.length === 0) return;
   const names = new Set(wanted.map(nameKey));
-  // What has no name of a photo or clip may be a folder in which they were.
-  const isConcerned = (path: string) => !getMediaType(extname(path)) || names.has(nameKey(path));
-  const { gone } = await findGone(vanished.filter(isConcerned));
-  await followMoved(gone, came.values(), names);
+  const isConcerned = (path: string) => isPerhapsFolder(path) || names.has(nameKey(path));
+  const { gone, present } = await findGone(vanished.filter(isConcerned));
+  await followMoved([...gone, ...(await findReplaced(present))], came.values(), names);
+}
+
+/** What came in these folders and has left with them. It would pass for older than it is when it comes back. */
+async function leaveWith(gone: readonly string[]): Promise<void> {
+  const folders = new Set(gone.filter(isPerhapsFolder));
+  if (folders.size === 0) return;
+  for await (const portion of inTurns([...came])) {
+    for (const [key, path] of portion) if (isWithin(path, folders)) came.delete(key);
+  }
+}
+
+/**
+ * A camera or an import makes its folder anew as soon as somebody has renamed it. Gives the files that have left with the
+ * old one.
+ */
+async function findReplaced(present: readonly string[]): Promise<string[]> {
+  const files: string[] = [];
+  for (const folder of present.filter(isPerhapsFolder)) {
+    // Where only its letter case has changed, it is still the old one.
+    if (await pathExists(folder)) files.push(...storedFilesAt(folder).map(({ path }) => path));
+  }
+  return (await findGone(files)).gone;
+}
+
+/** What has vanished does not tell, but for its name. */
+function isPerhapsFolder(path: string): boolean {
+  return !getMediaType(extname(path));
 }
 
 /** Held files stay in the queue, for a drain after their release. */

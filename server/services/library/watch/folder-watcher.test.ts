@@ -8,7 +8,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { lstat } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -17,6 +17,7 @@ import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { spawnConsole } from '../../../lib/process-gateway';
+import { sleep } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
 import { getEditableMetadata } from '../../metadata/metadata-index';
@@ -40,7 +41,8 @@ import { WATCHER_MIN_LIFE_MS } from './watch-gate';
 
 vi.mock('../../../lib/process-gateway', { spy: true });
 vi.mock('node:fs/promises', { spy: true });
-const { lstat: lookAt } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+const { lstat: lookAt, readdir: list } =
+  await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
 /** Lets a test unplug a drive. */
 const unplugged = vi.hoisted(() => new Set<string>());
@@ -77,6 +79,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await stopWatching();
   vi.mocked(lstat).mockReset();
+  vi.mocked(readdir).mockReset();
   unplugged.clear();
   closeDatabase();
   rmSync(folder, { recursive: true, force: true });
@@ -259,6 +262,20 @@ test.each([
   await readMetadata(other);
   await vi.waitUntil(() => !isIndexed(clip), { timeout: 30_000 });
   expect(titleOf(other)).toBe(title);
+});
+
+test('what moved with its folder keeps its texts on a share that takes long to list it', async () => {
+  const [clip, moved] = [makeFile('Photos/Trip/clip.mp4'), at('Photos/Alps/clip.mp4')];
+  await readMetadata(clip);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  await watch(root);
+  vi.mocked(readdir).mockImplementation(async (...asked) => {
+    if (asked[0] === at('Photos/Alps')) await sleep(2 * TIMING.settleMs);
+    return list(...asked);
+  });
+  renameSync(at('Photos/Trip'), at('Photos/Alps'));
+  await untilIndexed(moved);
+  expect(titleOf(moved)).toBe('Mine');
 });
 
 test('when one of two copies is deleted, the other keeps what was entered for it', async () => {

@@ -261,7 +261,20 @@ function noteVanished(path: string): void {
 function scheduleForget(): void {
   if (!session) return;
   clearTimeout(forgetTimer);
-  forgetTimer = setTimeout(() => setImmediate(forgetVanished), session.timing.settleMs).unref();
+  forgetTimer = setTimeout(() => setImmediate(forget), session.timing.settleMs).unref();
+}
+
+/** What has moved with its folder is found once all is told that came: on a slow share that takes a while. */
+function forget(): void {
+  if (isAnyWatch((watch) => watch.isArriving())) scheduleForget();
+  else void forgetVanished();
+}
+
+/** A share that is away may never answer. */
+function isAnyWatch(isSuch: (watch: TreeWatch) => boolean): boolean {
+  return [...activeWatchers.values()].some(
+    ({ root, watch }) => isSuch(watch) && lastKnownState(root) === 'ok',
+  );
 }
 
 function scheduleFolderChanged(folder: string): void {
@@ -285,10 +298,8 @@ function scheduleSettle(): void {
 
 function settle(): void {
   if (!session) return;
-  // What is still being looked at may lie in a new folder, or be the end of one. But a share that is away may never
-  // answer.
-  const isBusy = ({ root, watch }: WatchedRoot) => watch.isBusy() && lastKnownState(root) === 'ok';
-  if ([...activeWatchers.values()].some(isBusy)) return void scheduleSettle();
+  // What is still being looked at may lie in a new folder, or be the end of one.
+  if (isAnyWatch((watch) => watch.isBusy())) return void scheduleSettle();
   const registered = drainFileChanges();
   void persistKnownDirsGuarded();
 

@@ -27,6 +27,8 @@ interface TreeListener {
 export interface TreeWatch {
   /** Whether it has heard of changes that it has not told yet. */
   isBusy(): boolean;
+  /** Whether folders appeared of which it has not told all that is in them. */
+  isArriving(): boolean;
   close(): Promise<void>;
 }
 
@@ -46,11 +48,7 @@ export async function interruptWatches(folder: string): Promise<void> {
   await Promise.all(inside.map(({ interrupt }) => interrupt()));
 }
 
-export async function watchTree(
-  root: string,
-  { onChange, onEnd }: TreeListener,
-  pulseMs = PULSE_MS,
-): Promise<TreeWatch> {
+export async function watchTree(root: string, { onChange, onEnd }: TreeListener): Promise<TreeWatch> {
   // A link cannot be watched, only what it leads to. On Windows a drive letter would turn into its share.
   const realRoot = process.platform === 'win32' ? root : await realpath(root);
   const { dev: device } = await lstat(realRoot);
@@ -136,11 +134,14 @@ export async function watchTree(
 
   async function lookThroughArrivals(): Promise<void> {
     const topmost = [...arrivals].filter((folder) => !isWithin(dirname(folder), arrivals));
-    arrivals.clear();
     await system.follow?.(topmost).catch((error) => {
       debugLog('FolderWatcher', `failed to watch new folders in ${root}: ${error.message}`);
     });
-    for (const folder of topmost) await reportContents(folder);
+    try {
+      for (const folder of topmost) await reportContents(folder);
+    } finally {
+      arrivals.clear();
+    }
   }
 
   async function reportContents(folder: string): Promise<void> {
@@ -161,7 +162,7 @@ export async function watchTree(
     if (stats && stats.dev !== device) end('another drive is in its place');
   }
 
-  const pulse = setInterval(checkDrive, pulseMs).unref();
+  const pulse = setInterval(checkDrive, PULSE_MS).unref();
   watches.add(self);
   try {
     await system.open();
@@ -171,7 +172,11 @@ export async function watchTree(
     await close();
     throw error;
   }
-  return { isBusy: () => unread.size + arrivals.size + tasks > 0, close };
+  return {
+    isBusy: () => unread.size + arrivals.size + tasks > 0,
+    isArriving: () => arrivals.size > 0,
+    close,
+  };
 }
 
 async function findAt(path: string): Promise<Found> {

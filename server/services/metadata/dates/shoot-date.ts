@@ -14,13 +14,13 @@ export type FolderOverrideReader = (folderPath: string) => Promise<Date | null>;
  * Reads each folder's data.txt once. To be made anew for every batch or request, so that it never answers with
  * what the user has changed since.
  */
-export function createFolderOverrideReader(now = new Date()): FolderOverrideReader {
+export function createFolderOverrideReader(): FolderOverrideReader {
   const overrides = new Map<string, Promise<Date | null>>();
   return (folderPath) => {
     const key = normalizePath(folderPath);
     let override = overrides.get(key);
     if (!override) {
-      override = readFolderShootData(folderPath).then((data) => folderShootDateOverride(data, now));
+      override = readFolderShootData(folderPath).then((data) => folderShootDateOverride(data));
       overrides.set(key, override);
     }
     return override;

@@ -2,13 +2,7 @@
 import { groupBy } from '../../../../common/group-by';
 import type { InterruptedJob } from '../../../../common/jobs/jobs';
 import { isPlaceOfDeleted } from '../../storage/moved-files';
-import {
-  forgetKept,
-  type KeptTask,
-  keepTasks,
-  listKeptTasks,
-  startKeepingTasks,
-} from './kept-tasks';
+import { forgetKept, type KeptTask, keepTasks, listKeptTasks, startKeepingTasks } from './kept-tasks';
 import { addTask } from './processing-queue';
 
 let interrupted: ReadonlySet<string> = new Set();

@@ -62,7 +62,7 @@ test('a committed batch is stored, told in order, counted, and no longer shows a
     fileIdEntries,
     batchId: 'B1',
   });
-  expect(result).toEqual({ statusCount: 2, fileIdCount: 1, deletedCount: 0 });
+  expect(result).toEqual({ statusCount: 2, fileIdCount: 1 });
   expect(told()).toMatchObject([{ type: 'status:changed' }, { type: 'status:fileids' }, { folder: '/p' }]);
   const statuses = StatusController.enrichFileStatuses(['/p/a.jpg', '/p/c.jpg']);
   expect([...statuses.values()]).toMatchObject([
@@ -84,18 +84,13 @@ test('a committed batch is stored, told in order, counted, and no longer shows a
 
 test('a batch that cannot be stored whole leaves nothing and tells nothing; a broken report does not hinder it', () => {
   const batch = { agency: 'adobe' as const, filePaths: ['/p/a.jpg'], status: 'submitted' };
-  db.exec('DROP TABLE ms_submission_queue; DROP TABLE ms_report_daily');
-  expect(() => commitBatch({ ...batch, queueRowIds: [1] })).toThrow();
+  db.exec(`DROP TABLE ms_report_daily;
+    CREATE TRIGGER full BEFORE UPDATE OF file_id ON adobe_submissions BEGIN SELECT RAISE(ABORT, 'full'); END`);
+  const fileIdEntries = [{ filePath: '/p/a.jpg', fileId: '1' }];
+  expect(() => commitBatch({ ...batch, fileIdEntries })).toThrow('full');
   expect([adobeStoreRead.findPathsByOriginalName('', true), told()]).toEqual([[], []]);
   expect(commitBatch(batch).statusCount).toBe(1);
-
-  const lost = {
-    agency: 'adobe' as const,
-    queueRowIds: [],
-    queueStatus: 'failed',
-    clearPaths: ['/P/a.jpg', '/p/b.jpg'],
-  };
-  expect(StatusController.failBatch(lost)).toEqual({ queueCount: 0, clearedCount: 1 });
+  expect(StatusController.clearStatus('adobe', ['/P/a.jpg', '/p/b.jpg'])).toBe(1);
 });
 
 test('a write over a whole tree gives way between its transactions and tells once', async () => {

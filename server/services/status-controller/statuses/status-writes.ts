@@ -15,7 +15,6 @@ import {
   batchSetStatus,
   batchSetStatusAsync,
 } from './status-store';
-import { deleteQueueRows, updateQueueStatus } from './submission-queue';
 
 /** Every change of a file's status: stored first, then told. A write that fails tells nothing. */
 
@@ -64,7 +63,6 @@ interface CommitBatchOptions {
   filePaths: HeldPath[];
   status: string;
   fileIdEntries?: (FileIdEntry & { filePath: HeldPath })[];
-  queueRowIds?: readonly number[];
   /** Getty's batch on the portal; the other agencies keep none. */
   batchId?: string;
   /** Whose paths these are: the agency's run unless given. */
@@ -74,12 +72,11 @@ interface CommitBatchOptions {
 interface CommitBatchResult {
   statusCount: number;
   fileIdCount: number;
-  deletedCount: number;
 }
 
 /** Records a batch that the portal has confirmed, wholly or not at all, wherever its files are by now. */
 export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
-  const { agency, status, queueRowIds = [], batchId, holder = agency } = options;
+  const { agency, status, batchId, holder = agency } = options;
   const filePaths = options.filePaths.map((path) => placeNow(holder, path));
   const fileIdEntries = (options.fileIdEntries ?? []).map((entry) => ({
     ...entry,
@@ -89,42 +86,15 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
     // First, since ids are stored only on rows that exist.
     statusCount: batchSetStatus(agency, filePaths, status, batchId),
     fileIdCount: batchSetFileIds(agency, fileIdEntries),
-    deletedCount: deleteQueueRows(queueRowIds),
   }))();
-  const { statusCount, fileIdCount, deletedCount } = result;
-  debugLog(
-    'db',
-    `${agency} commitBatch: ${statusCount} status → ${status}, ${fileIdCount} fileIds, ${deletedCount} queue rows deleted`,
-  );
+  const { statusCount, fileIdCount } = result;
+  debugLog('db', `${agency} commitBatch: ${statusCount} status → ${status}, ${fileIdCount} fileIds`);
   if (filePaths.length > 0) broadcast({ type: 'status:changed', agency, paths: filePaths, status });
   if (fileIdEntries.length > 0) broadcast({ type: 'status:fileids', agency, entries: fileIdEntries });
   announceFolderOf(filePaths[0]);
   // These no longer show as being submitted, while the rest of their run goes on.
   for (const path of filePaths) markFileCompleted(agency, path);
   if (SUBMITTED_STATUSES.has(status)) bumpReportForSubmitted(agency, filePaths);
-  return result;
-}
-
-interface FailBatchOptions {
-  agency: TrackedAgency;
-  queueRowIds: readonly number[];
-  queueStatus: string;
-  clearPaths?: HeldPath[];
-}
-
-/** Takes back the statuses of a batch that was lost. */
-export function failBatch(options: FailBatchOptions): { queueCount: number; clearedCount: number } {
-  const { agency, queueRowIds, queueStatus } = options;
-  const clearPaths = (options.clearPaths ?? []).map((path) => placeNow(agency, path));
-  const result = getDb().transaction(() => ({
-    queueCount: updateQueueStatus(queueRowIds, queueStatus),
-    clearedCount: batchClearStatus(agency, clearPaths),
-  }))();
-  debugLog(
-    'db',
-    `${agency} failBatch: ${result.queueCount} queue rows → ${queueStatus}, ${result.clearedCount} statuses cleared`,
-  );
-  if (clearPaths.length > 0) announce({ type: 'status:cleared', agency, paths: clearPaths }, clearPaths[0]);
   return result;
 }
 

@@ -1,6 +1,6 @@
 import type { QueueRow } from '../../../../common/agencies/statuses';
 import { prepared } from '../../storage/database';
-import { IN_LIST, writeRows } from '../rows';
+import { IN_LIST } from '../rows';
 
 /** The Adobe batches that earlier versions left unfinished. Nothing adds to them; users can see and remove them. */
 
@@ -20,16 +20,4 @@ export function deleteAllQueueRows(): number {
 export function deleteQueueRowsByBatchIds(batchIds: readonly string[]): number {
   return prepared(`DELETE FROM ms_submission_queue WHERE batch_id ${IN_LIST}`).run(JSON.stringify(batchIds))
     .changes;
-}
-
-export function deleteQueueRows(ids: readonly number[]): number {
-  return writeRows('DELETE FROM ms_submission_queue WHERE id = @id', ids, (id) => ({ id }));
-}
-
-export function updateQueueStatus(ids: readonly number[], status: string): number {
-  return writeRows(
-    "UPDATE ms_submission_queue SET status = @status, updated_at = datetime('now') WHERE id = @id",
-    ids,
-    (id) => ({ id, status }),
-  );
 }

@@ -5,8 +5,7 @@ import {
 } from '../../../../common/releases/adobe-release-titles';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { batchHasRelease } from '../../core/pipeline-shared';
-import { generateAdobeCsvFromQueue, type QueueCsvRow } from '../../csv/csv-generator';
-import { resolveAdobeCategory } from '../../csv/formats/adobe-categories';
+import { generateAdobeCsv } from '../../csv/csv-generator';
 import type { AdobeContentType } from './content-flags';
 
 export interface AdobeApiFile {
@@ -61,7 +60,9 @@ export function buildAdobeBatchInfo(
   if (accepted.length === 0) return null;
   return {
     contentType,
-    csvContent: generateCsv ? generateAdobeCsvFromQueue(accepted.map(csvRowOf)) : '',
+    csvContent: generateCsv
+      ? generateAdobeCsv(accepted.map((meta) => ({ ...meta, filename: meta.file })))
+      : '',
     filenames: accepted.map(({ file }) => file),
     aiGenerated: contentType === 'ai',
     editorial: contentType === 'editorial',
@@ -88,8 +89,4 @@ function findAmbiguousReleaseTitle(titles: readonly string[]): string | null {
 
 function buildAmbiguousReleaseReason(title: string): string {
   return `Ambiguous release selection: "${title.trim()}" contains a comma, which Adobe cannot tell apart from the separator it uses between several release titles. Rename that release at Adobe, or select it on its own.`;
-}
-
-function csvRowOf(meta: AdobeFileMeta): QueueCsvRow {
-  return { ...meta, sanitized_name: meta.file, category: String(resolveAdobeCategory(meta.category)) };
 }

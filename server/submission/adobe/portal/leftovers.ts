@@ -5,17 +5,6 @@ interface Delivered {
   deliveredName: string;
 }
 
-export function splitIdentified<File extends Delivered>(
-  names: readonly string[],
-  files: readonly File[],
-): { identified: File[]; unidentified: string[] } {
-  const byName = new Map(files.map((file) => [file.deliveredName, file]));
-  return {
-    identified: names.flatMap((name) => byName.get(name) ?? []),
-    unidentified: names.filter((name) => !byName.has(name)),
-  };
-}
-
 /** Without those that were listed late, or never became ready: these have an id and a reason of their own. */
 export function neverListed(report: {
   identified: readonly Delivered[];
@@ -26,11 +15,6 @@ export function neverListed(report: {
   const identified = new Set(report.identified.map(({ deliveredName }) => deliveredName));
   const names = new Set([...report.notIngested, ...report.unmatched]);
   return [...names].filter((name) => !identified.has(name) && !report.confirmed.has(name));
-}
-
-/** Of a batch that did not verify every identified file is cleared, ready or not. */
-export function unverifiedClearSet<File>(report: { identified: readonly File[] }): File[] {
-  return [...report.identified];
 }
 
 export function planSurplusDeletion<Copy extends { originalName: string; id: string | number }>(

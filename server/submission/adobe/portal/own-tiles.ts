@@ -22,23 +22,21 @@ export function createOwnTileLedger() {
   };
 }
 
-/** A name whose id is accepted stands in no list. */
+/** A name without an id, or whose id is accepted, stands in no list. */
 export function buildCleanupTargets(
   names: readonly string[],
   ledger: OwnTileLedger,
   { cleanChecked, acceptedIds }: DeletionGate,
-): { targets: CleanupTarget[]; unidentified: string[]; unchecked: string[] } {
+): { targets: CleanupTarget[]; unchecked: string[] } {
   const targets: CleanupTarget[] = [];
-  const unidentified: string[] = [];
   const unchecked: string[] = [];
   for (const name of names) {
     const id = ledger.idFor(name);
-    if (id === undefined) unidentified.push(name);
-    else if (acceptedIds?.has(id)) continue;
-    else if (cleanChecked?.has(name)) targets.push({ name, id });
+    if (id === undefined || acceptedIds?.has(id)) continue;
+    if (cleanChecked?.has(name)) targets.push({ name, id });
     else unchecked.push(name);
   }
-  return { targets, unidentified, unchecked };
+  return { targets, unchecked };
 }
 
 /** `remove` gives the ids that it removed; the answer is their names. */

@@ -25,9 +25,9 @@ test('letter case tells names apart, and the spelling of an accent does not', ()
 test('only the id confirms; a namesake is merely reported', () => {
   const assets = ['1 A.JPG', '7 B.jpg', '7 b.jpg', '3 c.jpg'].map((entry) => {
     const [fileId = '', originalName = ''] = entry.split(' ');
-    return { fileId, originalName, stateLabel: '' };
+    return { fileId, originalName };
   });
-  const match = matchReviewAssets({ assets, page: 1, totalPages: 1, perPage: 100 }, [
+  const match = matchReviewAssets(assets, [
     { name: 'a.jpg', id: '1' },
     { name: 'b.jpg', id: '2' },
     { name: 'c.jpg', id: '' },
@@ -44,7 +44,6 @@ test('only the first id of a clean-checked name is deleted, and never an accepte
   const acceptedIds = new Set(['2']);
   expect(buildCleanupTargets([...cleanChecked, 'unchecked'], ledger, { cleanChecked, acceptedIds })).toEqual({
     targets: [{ name: 'own', id: '1' }],
-    unidentified: ['unseen'],
     unchecked: ['unchecked'],
   });
   expect(planSurplusDeletion(tiles.slice(1), { cleanCheckedNames: cleanChecked, acceptedIds })).toEqual({

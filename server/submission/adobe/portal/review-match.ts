@@ -7,11 +7,9 @@ export interface ReviewTarget {
   id: string;
 }
 
-export interface ReviewPageRead {
-  assets: { fileId: string; originalName: string; stateLabel: string }[];
-  page: number;
-  totalPages: number;
-  perPage: number;
+export interface ReviewAsset {
+  fileId: string;
+  originalName: string;
 }
 
 export interface ReviewMatch {
@@ -19,7 +17,6 @@ export interface ReviewMatch {
   missing: ReviewTarget[];
   /** Of missing targets only. */
   sameNameOtherIds: Map<string, string[]>;
-  read: ReviewPageRead;
 }
 
 export interface PostVerifyResult {
@@ -30,10 +27,13 @@ export interface PostVerifyResult {
 
 type IdMap = ReadonlyMap<string, string>;
 
-export function matchReviewAssets(read: ReviewPageRead, targets: readonly ReviewTarget[]): ReviewMatch {
-  const listed = new Set(read.assets.map(({ fileId }) => fileId));
+export function matchReviewAssets(
+  assets: readonly ReviewAsset[],
+  targets: readonly ReviewTarget[],
+): ReviewMatch {
+  const listed = new Set(assets.map(({ fileId }) => fileId));
   const keyOf = (name: string) => foldName(exactName(name));
-  const match: ReviewMatch = { confirmed: new Map(), missing: [], sameNameOtherIds: new Map(), read };
+  const match: ReviewMatch = { confirmed: new Map(), missing: [], sameNameOtherIds: new Map() };
   for (const target of targets) {
     const { name, id } = target;
     if (id && listed.has(id)) {
@@ -41,7 +41,7 @@ export function matchReviewAssets(read: ReviewPageRead, targets: readonly Review
       continue;
     }
     match.missing.push(target);
-    const namesakes = read.assets.filter(({ originalName }) => keyOf(originalName) === keyOf(name));
+    const namesakes = assets.filter(({ originalName }) => keyOf(originalName) === keyOf(name));
     const otherIds = new Set(namesakes.map(({ fileId }) => fileId));
     if (otherIds.size > 0) match.sameNameOtherIds.set(name, [...otherIds]);
   }
@@ -73,13 +73,12 @@ export function splitPageVerification(
   { verified, leftovers }: PostVerifyResult,
   idless: readonly string[],
   review: ReviewMatch | null,
-): { pvResult: PostVerifyResult; idless: string[] } {
+): PostVerifyResult {
   const hasId = (name: string) => !idless.includes(name);
-  const pvResult = {
+  return {
     verified: verified.filter(hasId),
     leftovers: leftovers.filter((name) => hasId(name) && !review?.confirmed.has(name)),
   };
-  return { pvResult, idless: [...idless] };
 }
 
 /** A review page that was read decides. Only without one does absence from the uploads page count. */

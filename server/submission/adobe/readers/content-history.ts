@@ -81,8 +81,8 @@ function adobeCauseReason(cause: unknown): string | undefined {
 }
 
 /** Adobe tells no day of review, so a rejection carries the moment at which we learnt of it. */
-export function adobeDateChecked(moment = new Date()): string {
-  return moment.toISOString().slice(0, 19).replace('T', ' ');
+export function adobeDateChecked(): string {
+  return new Date().toISOString().slice(0, 19).replace('T', ' ');
 }
 
 function historyOf({ status, text }: LookupAnswer): Record<string, unknown> | undefined {

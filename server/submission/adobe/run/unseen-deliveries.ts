@@ -45,7 +45,7 @@ export async function noteUnseenDeliveries({ session, signal, emit }: AdobeRun):
     dueAt,
   }));
   const targets = sends.flatMap(({ name, id }) => (id ? [] : { name, id: '' }));
-  const { sameNameOtherIds, pageErrors } = await confirmAdobeReviewPages(
+  const { sameNameOtherIds, hasUnreadablePage } = await confirmAdobeReviewPages(
     targets,
     makeAdobeReviewPageReader(exec),
   );
@@ -55,7 +55,7 @@ export async function noteUnseenDeliveries({ session, signal, emit }: AdobeRun):
   noteSends(found, (path) => path);
   for (const { name } of found) settle('adobe', [name]);
   // While a human check is due no list is shown, and only a submit brings it up.
-  const isUnread = pageErrors.length > 0 && (await exec.ensureCleared()).kind === 'cleared';
+  const isUnread = hasUnreadablePage && (await exec.ensureCleared()).kind === 'cleared';
   for (const send of sends) {
     const names = new Set([send.name, basename(send.path)]);
     const mayBeThere = !found.includes(send) && Date.now() < send.dueAt + (isUnread ? MOST_WAIT_MS : 0);

@@ -5,12 +5,7 @@ import { posix, win32 } from 'node:path';
 
 export type LaunchMode = 'headless' | 'visible';
 
-export interface WindowSize {
-  width: number;
-  height: number;
-}
-
-export const DEFAULT_WINDOW: WindowSize = { width: 1920, height: 1080 };
+export const DEFAULT_WINDOW = { width: 1920, height: 1080 };
 
 function chromeCandidates(platform: string): string[] {
   if (platform === 'darwin') {
@@ -41,14 +36,10 @@ export function findChromeExecutable(): string {
   );
 }
 
-export function buildLaunchArgs(
-  mode: LaunchMode,
-  { width, height }: WindowSize,
-  env: NodeJS.ProcessEnv = process.env,
-): string[] {
-  const rules = env.CVO_SMOKE_HOST_RESOLVER_RULES;
+export function buildLaunchArgs(mode: LaunchMode): string[] {
+  const rules = process.env.CVO_SMOKE_HOST_RESOLVER_RULES;
   return [
-    `--window-size=${width},${height}`,
+    `--window-size=${DEFAULT_WINDOW.width},${DEFAULT_WINDOW.height}`,
     '--no-first-run',
     '--no-default-browser-check',
     '--lang=en-US',

@@ -10,7 +10,7 @@ import type { ChromeProbeOutcome } from '../../../../common/agencies/browser';
 import { errorText } from '../../../lib/error-text';
 import { getSetting, setSetting } from '../../../services/storage/settings';
 import { logBrowser } from '../log';
-import { buildLaunchArgs, DEFAULT_WINDOW, findChromeExecutable } from './command';
+import { buildLaunchArgs, findChromeExecutable } from './command';
 import {
   type BrowserLaunchFailure,
   chromeNotFoundFailure,
@@ -86,7 +86,7 @@ async function tryChrome(platform: string): Promise<BrowserLaunchFailure | undef
   // No agency's profile, so that it needs no lock and disturbs no run.
   const profile = await mkdtemp(join(tmpdir(), 'cvo-chrome-probe-'));
   try {
-    const args = buildLaunchArgs('headless', DEFAULT_WINDOW);
+    const args = buildLaunchArgs('headless');
     const starting = startChrome({
       executablePath,
       profile,

@@ -3,13 +3,7 @@ import type { Browser, Page } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { logBrowser } from '../log';
 import { cleanupProfile, resolveProfileDir } from '../profiles';
-import {
-  buildLaunchArgs,
-  DEFAULT_WINDOW,
-  findChromeExecutable,
-  type LaunchMode,
-  type WindowSize,
-} from './command';
+import { buildLaunchArgs, DEFAULT_WINDOW, findChromeExecutable, type LaunchMode } from './command';
 import { browserLaunchError, chromeNotFoundFailure, classifyLaunchFailureHere } from './launch-failure';
 import { applyLocalePatch } from './locale';
 import { closeBrowser, startChrome } from './process';
@@ -23,7 +17,6 @@ interface LaunchOptions {
   mode: LaunchMode;
   /** The profile's name. */
   profileDir: string;
-  windowSize?: WindowSize;
 }
 
 /** For one DevTools command: work inside a page takes minutes on a slow machine. */
@@ -33,11 +26,7 @@ const COMMAND_LIMIT_MS = 600_000;
  * Starts Chrome on an agency's profile, with one blank page that asks for English. The caller holds the profile's
  * lock until it has closed the browser. Flows get all that from `withPortal`.
  */
-export async function launchBrowser({
-  mode,
-  profileDir,
-  windowSize = DEFAULT_WINDOW,
-}: LaunchOptions): Promise<BrowserSession> {
+export async function launchBrowser({ mode, profileDir }: LaunchOptions): Promise<BrowserSession> {
   const folder = resolveProfileDir(profileDir);
   await mkdir(folder, { recursive: true });
   await cleanupProfile(folder);
@@ -48,8 +37,8 @@ export async function launchBrowser({
     executablePath,
     profile: folder,
     headless: mode === 'headless',
-    args: buildLaunchArgs(mode, windowSize),
-    defaultViewport: windowSize,
+    args: buildLaunchArgs(mode),
+    defaultViewport: DEFAULT_WINDOW,
     protocolTimeout: COMMAND_LIMIT_MS,
   }).catch((error: unknown) => {
     const failure = classifyLaunchFailureHere(error);
@@ -59,7 +48,7 @@ export async function launchBrowser({
 
   try {
     const page = (await browser.pages())[0] ?? (await browser.newPage());
-    await page.setViewport(windowSize);
+    await page.setViewport(DEFAULT_WINDOW);
     await applyLocalePatch(page, folder);
     return { browser, page };
   } catch (error) {

@@ -28,23 +28,20 @@ export function sentAsText(name: string): string {
   return `an earlier upload began as ${name}, before it was renamed — not sent again; send it later only if the agency does not list that name`;
 }
 
-export type FileSize = (path: string) => Promise<number>;
-
-export const localFileSize: FileSize = async (path) => (await stat(path)).size;
+export const localFileSize = async (path: string) => (await stat(path)).size;
 
 /** The sizes by name, in the order given. A file that cannot be read, or not yet, is told of and has none. */
 export async function readSizes(
   folder: string,
   names: readonly string[],
   onUnreadable: (name: string, error: unknown) => void,
-  fileSize = localFileSize,
 ): Promise<Map<string, number>> {
   const sizes = new Map<string, number>();
   const unfinished = new Set(await findUnfinishedClips(folder, names));
   for (const name of names) {
     try {
       if (unfinished.has(name)) throw new Error(UNFINISHED_TEXT);
-      const size = await fileSize(resolve(folder, name));
+      const size = await localFileSize(resolve(folder, name));
       // An agency that tells nothing back would not say that it got no picture.
       if (size === 0) throw new Error('it is empty');
       sizes.set(name, size);
@@ -61,9 +58,8 @@ export async function writeRunCsv(
   folder: string,
   suffix: string,
   body: string,
-  now: Date,
 ): Promise<string> {
-  const path = resolve(placeNow(holder, folder), timestampedCsvName(safeCsvBase(folder), suffix, now));
+  const path = resolve(placeNow(holder, folder), timestampedCsvName(safeCsvBase(folder), suffix, new Date()));
   await writeFile(path, body);
   return path;
 }

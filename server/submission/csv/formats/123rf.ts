@@ -1,21 +1,14 @@
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, keywordCell } from '../csv-primitives';
 import { toIso2Country } from './country-codes';
 
-export interface Rf123CsvRow {
-  filename: string;
-  description: string;
-  keywords: readonly string[];
-  /** A name or a code. */
-  country: string;
-}
-
 const RF123_HEADER = 'oldfilename,123rf_filename,description,keywords,country';
 
-export function generate123rfCsv(rows: readonly Rf123CsvRow[]): string {
+export function generate123rfCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(RF123_HEADER, rows.map(cellsOf));
 }
 
-function cellsOf(row: Rf123CsvRow): string[] {
+function cellsOf(row: CsvFile): string[] {
   return [
     row.filename,
     '', // 123rf_filename: given out after the upload

@@ -1,11 +1,7 @@
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, MAX_KEYWORDS, yesOrNo } from '../csv-primitives';
 
-export interface DepositphotosCsvRow {
-  filename: string;
-  description: string;
-  keywords: readonly string[];
-  editorial: boolean;
-}
+export type DepositphotosCsvRow = Pick<CsvFile, 'filename' | 'description' | 'keywords' | 'editorial'>;
 
 export interface DepositphotosCells {
   filename: string;

@@ -1,16 +1,6 @@
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, cutAt, keywordCell } from '../csv-primitives';
 import { resolveDreamstimeCategories } from './dreamstime-categories';
-
-export interface DreamstimeCsvRow {
-  filename: string;
-  title: string;
-  description: string;
-  keywords: readonly string[];
-  category: string;
-  category2: string;
-  aiGenerated: boolean;
-  editorial: boolean;
-}
 
 /** One title above 130 makes Dreamstime refuse the whole file. */
 const MAX_DREAMSTIME_TITLE = 128;
@@ -25,21 +15,21 @@ const DREAMSTIME_IMAGE_HEADER =
 const VIDEO_LICENCES = ['0', '0', '0'];
 const IMAGE_LICENCES = ['0', '0', '0', '0', '0'];
 
-export function generateDreamstimeVideoCsv(rows: readonly DreamstimeCsvRow[]): string {
+export function generateDreamstimeVideoCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(
     DREAMSTIME_VIDEO_HEADER,
     rows.map((row) => cellsOf(row, VIDEO_LICENCES)),
   );
 }
 
-export function generateDreamstimeImageCsv(rows: readonly DreamstimeCsvRow[]): string {
+export function generateDreamstimeImageCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(
     DREAMSTIME_IMAGE_HEADER,
     rows.map((row) => cellsOf(row, IMAGE_LICENCES)),
   );
 }
 
-function cellsOf(row: DreamstimeCsvRow, licences: readonly string[]): string[] {
+function cellsOf(row: CsvFile, licences: readonly string[]): string[] {
   return [
     row.filename,
     ...distinctTitleAndDescription(
@@ -55,7 +45,7 @@ function cellsOf(row: DreamstimeCsvRow, licences: readonly string[]): string[] {
   ];
 }
 
-function categoryCells({ category, category2, aiGenerated }: DreamstimeCsvRow): string[] {
+function categoryCells({ category, category2, aiGenerated }: CsvFile): string[] {
   const { cat1, cat2 } = resolveDreamstimeCategories(category, category2, aiGenerated);
   return [String(cat1), String(cat2 ?? ''), ''];
 }

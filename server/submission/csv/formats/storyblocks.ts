@@ -1,29 +1,21 @@
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, keywordCell, yesOrNo } from '../csv-primitives';
-
-export interface StoryblocksCsvRow {
-  filename: string;
-  title: string;
-  description: string;
-  keywords: readonly string[];
-  editorial: boolean;
-  releaseName?: string;
-}
 
 const STORYBLOCKS_HEADER = 'Filename,Title,Description,Keywords,Editorial,Releases,OriginalCreatorId';
 
 /** One format for stills and videos. */
-export function generateStoryblocksCsv(rows: readonly StoryblocksCsvRow[]): string {
+export function generateStoryblocksCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(STORYBLOCKS_HEADER, rows.map(cellsOf));
 }
 
-function cellsOf(row: StoryblocksCsvRow): string[] {
+function cellsOf(row: CsvFile): string[] {
   return [
     row.filename,
     row.title,
     row.description,
     keywordCell(row.keywords),
     yesOrNo(row.editorial),
-    row.releaseName?.trim() ?? '',
+    row.releaseName.trim(),
     '', // OriginalCreatorId: given out once Storyblocks has seen the file
   ];
 }

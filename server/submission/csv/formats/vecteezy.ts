@@ -1,18 +1,11 @@
 import { extname } from 'node:path';
 import { SUPPORTED_EXTENSIONS } from '../../../../common/agencies/still-extensions';
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, keywordCell, stripLastExtension } from '../csv-primitives';
-
-export interface VecteezyCsvRow {
-  filename: string;
-  title: string;
-  description: string;
-  keywords: readonly string[];
-  editorial: boolean;
-}
 
 const VECTEEZY_HEADER = 'Filename,Title,Description,Keywords,License';
 
-export function generateVecteezyCsv(rows: readonly VecteezyCsvRow[]): string {
+export function generateVecteezyCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(VECTEEZY_HEADER, rows.map(cellsOf));
 }
 
@@ -21,7 +14,7 @@ export function isVecteezyEligibleFile(filename: string): boolean {
   return SUPPORTED_EXTENSIONS.has(extname(filename).toLowerCase());
 }
 
-function cellsOf(row: VecteezyCsvRow): string[] {
+function cellsOf(row: CsvFile): string[] {
   return [
     // The one form that both of its upload paths accept.
     stripLastExtension(row.filename),

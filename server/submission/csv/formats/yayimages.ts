@@ -1,24 +1,14 @@
+import type { CsvFile } from '../csv-file';
 import { buildCsvBody, keywordCell, stripLastExtension, yesOrNo } from '../csv-primitives';
-
-export interface YayImagesCsvRow {
-  filename: string;
-  title: string;
-  description: string;
-  keywords: readonly string[];
-  editorial: boolean;
-  /** Never written. */
-  modelRelease: boolean;
-  releaseName?: string;
-}
 
 const YAYIMAGES_HEADER =
   'original_filename,original_name,title,description,keywords,people,number_of_people,release_filenames,releases,editorial';
 
-export function generateYayImagesCsv(rows: readonly YayImagesCsvRow[]): string {
+export function generateYayImagesCsv(rows: readonly CsvFile[]): string {
   return buildCsvBody(YAYIMAGES_HEADER, rows.map(cellsOf));
 }
 
-function cellsOf(row: YayImagesCsvRow): string[] {
+function cellsOf(row: CsvFile): string[] {
   return [
     row.filename,
     stripLastExtension(row.filename),
@@ -28,7 +18,7 @@ function cellsOf(row: YayImagesCsvRow): string[] {
     '', // people: a row with "yes" and no release is dropped without a word
     '', // number_of_people
     '', // release_filenames: documents that are uploaded separately
-    row.releaseName?.trim() ?? '',
+    row.releaseName.trim(),
     yesOrNo(row.editorial),
   ];
 }

@@ -5,15 +5,16 @@ import { getDb } from '../../../services/storage/database';
 import { placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { emitBrowser, emitStage } from '../../core/run-voice';
+import type { CsvFile } from '../../csv/csv-file';
 import { timestampedCsvName } from '../../csv/csv-file-names';
-import { generatePond5Csv, type Pond5CsvRow } from '../../csv/formats/pond5';
+import { generatePond5Csv } from '../../csv/formats/pond5';
 import { buildPond5Rows } from '../../csv/pond5-batch';
 import { type ApplyCsvResult, applyCsvOnPage } from '../portal/apply-csv';
 import { log } from '../portal/log';
 import { type OnPortal, type Pond5Run, skipFile } from './run-state';
 
 /** A file without a row is skipped, and so not uploaded either. */
-export function buildRows(run: Pond5Run, names: readonly string[]): Pond5CsvRow[] {
+export function buildRows(run: Pond5Run, names: readonly string[]): CsvFile[] {
   const count = run.options.files.length;
   emitStage(run.emit, 'csv-generation', `Building Pond5 metadata rows for ${count} file(s)…`);
   const { rows, skipped } = readRows(run, names);
@@ -36,7 +37,7 @@ function readRows({ options }: Pond5Run, names: readonly string[]) {
 }
 
 /** The upload may have taken hours, in which the user went on. A file that has no texts any more keeps its first. */
-function withLatestTexts(run: Pond5Run, rows: readonly Pond5CsvRow[]): Pond5CsvRow[] {
+function withLatestTexts(run: Pond5Run, rows: readonly CsvFile[]): CsvFile[] {
   const latest = readRows(
     run,
     rows.map(({ filename }) => filename),
@@ -49,7 +50,7 @@ function withLatestTexts(run: Pond5Run, rows: readonly Pond5CsvRow[]): Pond5CsvR
 export async function applyMetadata(
   run: Pond5Run,
   onPortal: OnPortal,
-  rows: readonly Pond5CsvRow[],
+  rows: readonly CsvFile[],
 ): Promise<ApplyCsvResult | undefined> {
   if (rows.length === 0 || run.targetClipIds.size === 0) {
     log().info(`apply skipped: ${rows.length} row(s), ${run.targetClipIds.size} clip(s)`);

@@ -5,7 +5,7 @@ import { uploadsTo } from '../../../services/status-controller/upload-records';
 import { getDb } from '../../../services/storage/database';
 import { type Emit, emitBrowser, emitError, emitNews, emitStage, emptySummary } from '../../core/run-voice';
 import { leaveOutUnsupported } from '../../core/untracked/files';
-import type { Pond5CsvRow } from '../../csv/formats/pond5';
+import type { CsvFile } from '../../csv/csv-file';
 import { submitSelectedClips } from '../portal/curator-submit';
 import { listAllNeedsEditsClips } from '../portal/listing';
 import { log } from '../portal/log';
@@ -93,7 +93,7 @@ async function deliver(
   run: Pond5Run,
   onPortal: OnPortal,
   selected: string[],
-  rows: Pond5CsvRow[],
+  rows: CsvFile[],
 ): Promise<Ending> {
   const { emit, signal, summary } = run;
   const { mode } = run.options;

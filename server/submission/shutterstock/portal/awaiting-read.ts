@@ -27,7 +27,6 @@ interface IngestedReadResult {
   ok: boolean;
   records: PortalMediaRecord[];
   reason?: string;
-  capped?: boolean;
 }
 
 /** Never throws. */
@@ -49,8 +48,7 @@ export async function fetchIngestedMediaResult(
 ): Promise<IngestedReadResult> {
   const walk = await walkIngestedList(page, mediaType);
   const records = walk.items;
-  if (walk.complete) return { ok: true, records };
-  if (walk.cause === 'too-many-pages') return { ok: true, records, capped: true };
+  if (walk.complete || walk.cause === 'too-many-pages') return { ok: true, records };
   if (walk.error instanceof NoListPage) return { ok: false, records, reason: walk.reason };
   throw walk.error;
 }

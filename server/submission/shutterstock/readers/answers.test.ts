@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { jsonAnswerOf } from '../portal/requests';
 import { classifyDataCatalogResponse } from './data-catalog-api';
 import { classifyShutterstockMediaStatus } from './media-status';
-import { classifyReviewListResponse } from './review-api';
 
 test.each([
   [{}, 'ok', 'ok', 'approved'],
@@ -21,7 +21,7 @@ test.each([
     ...given,
   };
   expect([
-    classifyReviewListResponse(answer, 'photo', 1).kind,
+    jsonAnswerOf(answer, 'list').kind,
     classifyDataCatalogResponse(answer, 'photo', 1).kind,
     classifyShutterstockMediaStatus(answer).kind,
   ]).toEqual(kinds);

@@ -1,20 +1,13 @@
 /* Files accepted for data licensing are in no other list. The request, and what an answer means. */
 import { isRecord, textOf } from '../../../../common/json';
 import type { DataCatalogEntry } from '../../../services/status-controller';
-import { isSignedOutAnswer } from '../../browser/login-page';
 import { isOk } from '../../browser/portal-request';
 import type { LookupAnswer } from '../../checks/verdicts/in-browser';
 import type { MediaType } from '../portal/media';
+import { type JsonAnswer, jsonAnswerOf } from '../portal/requests';
 import { PORTAL_URLS } from '../portal/urls';
 
 const DATA_CATALOG_PER_PAGE = 100;
-const QUOTED_BODY_LENGTH = 300;
-
-type DataCatalogOutcome =
-  | { kind: 'ok'; json: unknown }
-  | { kind: 'login' }
-  | { kind: 'unavailable' }
-  | { kind: 'error'; message: string };
 
 /** With the channel in lower case the catalog comes back empty; without the last switch, only its recent part. */
 export function buildDataCatalogUrl(mediaType: MediaType, pageNumber: number): string {
@@ -30,19 +23,15 @@ export function classifyDataCatalogResponse(
   mediaType: MediaType,
   pageNumber: number,
   hasServed = false,
-): DataCatalogOutcome {
-  const { status, text } = answer;
-  if (isSignedOutAnswer(answer)) return { kind: 'login' };
+): JsonAnswer | { kind: 'unavailable' } {
+  const { status } = answer;
   const what = `Shutterstock data-catalog ${mediaType} page ${pageNumber}`;
+  const catalog = jsonAnswerOf(answer, what);
+  if (catalog.kind === 'login' || isOk(answer)) return catalog;
   const isCutShort = status === 429 || (hasServed && (status === 403 || status >= 500));
-  if (isCutShort) return { kind: 'error', message: `${what} failed with HTTP ${status}.` };
-  if (!isOk(answer)) return { kind: 'unavailable' };
-  try {
-    return { kind: 'ok', json: JSON.parse(text) };
-  } catch {
-    const body = text.slice(0, QUOTED_BODY_LENGTH);
-    return { kind: 'error', message: `${what} returned HTTP ${status} with a non-JSON body: ${body}` };
-  }
+  return isCutShort
+    ? { kind: 'error', message: `${what} failed with HTTP ${status}.` }
+    : { kind: 'unavailable' };
 }
 
 /** Unlike in the review list, a row's `id` is the media id here. */

@@ -2,15 +2,9 @@
 import type { Page } from 'puppeteer-core';
 import { isRecord } from '../../../../common/json';
 import { readList } from '../../browser/list-read';
-import { fetchPagesRaw, type RawPageResponse } from '../../browser/page-reads';
 import { logSS } from '../portal/log';
 import type { MediaType } from '../portal/media';
-import {
-  buildReviewListUrl,
-  classifyReviewListResponse,
-  mapReviewListRows,
-  type ReviewListItem,
-} from './review-api';
+import { mapReviewListRows, type ReviewListItem, readReviewListPage } from './review-api';
 
 /** The largest page that the portal serves. */
 const REASON_LIST_PER_PAGE = 500;
@@ -28,15 +22,12 @@ export async function readShutterstockRejectedReasons(
     gapMs: PAGE_GAP_MS,
     signal,
     async readPage(number) {
-      const [answer] = await fetchPagesRaw(page, [
-        buildReviewListUrl(mediaType, number, REASON_LIST_PER_PAGE),
-      ]);
-      const outcome = classifyReviewListResponse(answer as RawPageResponse, mediaType, number);
+      const outcome = await readReviewListPage(page, mediaType, number, REASON_LIST_PER_PAGE);
       if (outcome.kind === 'login') throw new Error(`sign-in page at page ${number}`);
       if (outcome.kind === 'error') throw new Error(outcome.message);
       const { json } = outcome;
       const listed = isRecord(json) && Array.isArray(json.data) ? json.data.length : 0;
-      return { items: mapReviewListRows(json, mediaType), isLast: listed < REASON_LIST_PER_PAGE };
+      return { items: mapReviewListRows(json), isLast: listed < REASON_LIST_PER_PAGE };
     },
   });
   // Backwards, so that an id's first row is the one that stays.

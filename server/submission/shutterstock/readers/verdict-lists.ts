@@ -15,13 +15,7 @@ import type { MediaType } from '../portal/media';
 import { ensureShutterstockSession } from '../portal/session/sign-in-rules';
 import { PORTAL_URLS } from '../portal/urls';
 import { PUBLISHED_PER_PAGE, publishedItemsOf, publishedPath } from './published-page';
-import {
-  buildReviewListUrl,
-  classifyReviewListResponse,
-  mapReviewListRows,
-  REVIEW_LIST_PER_PAGE,
-  rejectionDetailOf,
-} from './review-api';
+import { mapReviewListRows, REVIEW_LIST_PER_PAGE, readReviewListPage, rejectionDetailOf } from './review-api';
 
 const PAGES_PER_BATCH = 5;
 const BATCH_PAUSE = { minMs: 1000, maxMs: 2000 };
@@ -76,11 +70,10 @@ export async function scrapeShutterstockRejected(page: Page, options: VerdictLis
   const pacer = createPacer(REJECTED_PAUSE);
   for (let number = startPage; number <= maxPages; number++) {
     if ((await pacer.next(signal)) === 'stopped') break;
-    const [answer] = await fetchPagesRaw(page, [buildReviewListUrl(mediaType, number)]);
-    const outcome = classifyReviewListResponse(answer as RawPageResponse, mediaType, number);
+    const outcome = await readReviewListPage(page, mediaType, number);
     if (outcome.kind === 'login') throw new LoginRequiredError('SS');
     if (outcome.kind === 'error') throw new Error(outcome.message);
-    const rows = mapReviewListRows(outcome.json, mediaType);
+    const rows = mapReviewListRows(outcome.json);
     logSS(`rejected: page ${number} → ${rows.length} items`);
     const entries = rows.map((row) => ({ fileId: row.mediaId, detail: rejectionDetailOf(row) }));
     tally.add(number, entries, (fresh, newCount) => upsertRejectedIncremental(fresh, newCount, mediaType));

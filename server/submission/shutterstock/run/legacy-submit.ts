@@ -12,7 +12,7 @@ import {
   findSubmitButton,
   handleConfirmDialog,
 } from '../portal/page/controls';
-import { LOGIN_TIMED_OUT, loginWait, typeLogin } from '../portal/session/sign-in-rules';
+import { LOGIN_TIMED_OUT, LOGIN_WAIT, typeLogin } from '../portal/session/sign-in-rules';
 import { withOwnBrowser } from '../portal/session/stand-alone';
 import { PORTAL_URLS } from '../portal/urls';
 import { storedLogin } from '../sign-in';
@@ -58,7 +58,7 @@ async function reachCards(session: PortalSession): Promise<void> {
     if (session.mode === 'headless') throw new Error('Not logged in. Run login first.');
     log('Login required — waiting for manual login...');
     await typeLogin(page, storedLogin());
-    if ((await waitForUser(session, loginWait())).outcome !== 'signed-in') throw new Error(LOGIN_TIMED_OUT);
+    if ((await waitForUser(session, LOGIN_WAIT)).outcome !== 'signed-in') throw new Error(LOGIN_TIMED_OUT);
     if (!(await openNotSubmittedPage(page, false))) throw new Error('No asset cards appeared after login');
   } else if (!hasCards) {
     throw new Error('No asset cards appeared within timeout');

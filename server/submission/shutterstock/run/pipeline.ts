@@ -12,7 +12,6 @@ import { SHUTTERSTOCK_FTPS_CONFIG } from '../../transfer/ftp/ftps-uploader';
 import { inState } from '../portal/batch-files';
 import { log, TAG } from '../portal/log';
 import { recordDeferredChunk } from './records/chunk-row';
-import { createShutterLimitReporter } from './records/limit-report';
 import { chunksOf, leaveOutGenerated, readRows } from './run-rows';
 import type { Chunk, Run } from './run-state';
 import { type SendingRun, SUBMIT_FAILED, sendChunk } from './send-chunk';
@@ -61,7 +60,6 @@ async function carryOut(run: Run): Promise<void> {
       ftps,
       sameNames: { lastWhole: {}, hasLoggedFields: false },
       idsAskedFor: new Set(),
-      limitReporter: createShutterLimitReporter(),
       exhausted: new Set(),
       takenEarlier: new Set(),
     };

@@ -21,7 +21,7 @@ import { commitChunk } from './records/chunk-commit';
 import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
 import { type EarlierFiles, settleEarlierFiles } from './records/earlier-files';
-import type { LimitReporter } from './records/limit-report';
+import { reportLimit } from './records/limit-report';
 import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
 import { batchStartAtPortal, mediaNoun } from './submit/submit-options';
@@ -43,7 +43,6 @@ export interface SendingRun extends Run {
   idsAskedFor: Set<MediaType>;
   /** Those whose limit the portal has confirmed in this run. */
   exhausted: Set<MediaType>;
-  limitReporter: LimitReporter;
 }
 
 /** Throws what ends the whole run. A submit that fails is only this chunk's result. */
@@ -184,7 +183,7 @@ function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitRe
   summary.skipped += inState(result.files, 'limited').length;
   if (result.limitReached) {
     run.exhausted.add(mediaType);
-    run.limitReporter.note(mediaType, dryRun);
+    if (!dryRun) reportLimit(mediaType);
     log(`${label}limit confirmed — remaining ${mediaType} chunks will be skipped`);
   }
 

@@ -43,7 +43,6 @@ interface GateOptions {
   headless: boolean;
   signal: AbortSignal;
   onStatus(line: string): void;
-  loginTimeoutMs?: number;
 }
 
 export type LoginCheck =
@@ -76,7 +75,7 @@ export interface SubmitGate {
 
 /** Chrome starts with the first sign-in check, so a run that ends before its first chunk never opens it. */
 export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
-  const { headless, signal, onStatus, loginTimeoutMs } = options;
+  const { headless, signal, onStatus } = options;
   let session: PortalSession | undefined;
   let reachedBeforeBatch = 0;
   let underWay: Promise<unknown> = Promise.resolve();
@@ -98,8 +97,8 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
         staysOpenOnStop: true,
       });
       signal.throwIfAborted();
-      const wait = { loginTimeoutMs, onLoginWindow: () => onStatus(line) };
-      if ((await ensureShutterstockLoggedIn(session, wait)).ok) return true;
+      const onLoginWindow = () => onStatus(line);
+      if ((await ensureShutterstockLoggedIn(session, { onLoginWindow })).ok) return true;
     } catch (error) {
       if (!signal.aborted && !(session && (await isGoneSoon(session)))) throw error;
     }

@@ -54,15 +54,15 @@ function withoutPassword(error: unknown, password: string): unknown {
 }
 
 /** Whether the login and a listing succeed. Never rejects. */
-export async function testFtpsConnection(config: FtpsConfig, logTag = DEFAULT_FTP_LOG_TAG): Promise<boolean> {
+export async function testFtpsConnection(config: FtpsConfig): Promise<boolean> {
   let client: Client | undefined;
   try {
-    client = await connectFtps(config, logTag);
+    client = await connectFtps(config);
     await client.list();
-    debugLog(logTag, `${protocolWord(config)} test connection OK: ${config.host}`);
+    debugLog(DEFAULT_FTP_LOG_TAG, `${protocolWord(config)} test connection OK: ${config.host}`);
     return true;
   } catch (error) {
-    debugError(logTag, `${protocolWord(config)} test connection failed: ${ftpMessage(error)}`);
+    debugError(DEFAULT_FTP_LOG_TAG, `${protocolWord(config)} test connection failed: ${ftpMessage(error)}`);
     return false;
   } finally {
     closeQuietly(client);

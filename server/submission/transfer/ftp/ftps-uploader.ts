@@ -61,20 +61,16 @@ export async function uploadWithCsvDelay(
   mediaPaths: readonly string[],
   csvPath: string,
   onProgress: ProgressCallback,
-  {
-    csvDelayMs = DEFAULT_CSV_DELAY_MS,
-    writeCsv,
-    ...options
-  }: UploadOptions & { csvDelayMs?: number; writeCsv?: () => Promise<void> } = {},
+  { writeCsv, ...options }: UploadOptions & { writeCsv?: () => Promise<void> } = {},
 ): Promise<UploadResult> {
   const { maxRetries, signal } = options;
   const log = (line: string) => debugLog(DEFAULT_FTP_LOG_TAG, line);
-  log(`FTPS uploadWithCsvDelay: ${mediaPaths.length} images, csvDelay=${csvDelayMs}ms`);
+  log(`FTPS uploadWithCsvDelay: ${mediaPaths.length} images, csvDelay=${DEFAULT_CSV_DELAY_MS}ms`);
   const media = await uploadViaFtps(config, mediaPaths, onProgress, options);
   if (signal?.aborted || (mediaPaths.length > 0 && media.connectedWorkers === 0)) return media;
 
-  log(`FTPS images done (${media.succeeded.length} ok), waiting ${csvDelayMs}ms before CSV`);
-  await sleep(csvDelayMs, signal);
+  log(`FTPS images done (${media.succeeded.length} ok), waiting ${DEFAULT_CSV_DELAY_MS}ms before CSV`);
+  await sleep(DEFAULT_CSV_DELAY_MS, signal);
   await writeCsv?.();
   log(`FTPS uploading CSV: ${basename(csvPath)}`);
   const csv = await uploadViaFtps(config, [csvPath], onProgress, { maxRetries, signal });

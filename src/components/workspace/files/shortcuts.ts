@@ -18,21 +18,11 @@ import {
   steppedFile,
 } from '../state/selection';
 
-/** Only what is named must hold. */
-interface KeyModifiers {
-  /** Ctrl on Windows and Linux, Cmd on a Mac. */
-  ctrlOrMeta?: boolean;
-  ctrl?: boolean;
-  meta?: boolean;
-  shift?: boolean;
-  alt?: boolean;
-}
-
 interface KeyBinding {
   /** As the event names it, letter case included. */
   key: string;
-  /** Without any, Ctrl, Cmd and Alt must be up; Shift may be needed to type the key. */
-  modifiers?: KeyModifiers;
+  /** Ctrl on Windows and Linux, Cmd on a Mac. Else both and Alt must be up; Shift may be needed to type the key. */
+  withCtrlOrMeta?: true;
   allowInInput?: boolean;
   when?: (event: KeyboardEvent) => boolean;
   handler: (event: KeyboardEvent) => void;
@@ -77,25 +67,17 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
   }, []);
 }
 
-function matchesBinding(event: KeyboardEvent, { key, modifiers, allowInInput, when }: KeyBinding): boolean {
+function matchesBinding(
+  event: KeyboardEvent,
+  { key, withCtrlOrMeta, allowInInput, when }: KeyBinding,
+): boolean {
+  const { ctrlKey, metaKey, altKey } = event;
   return (
     event.key === key &&
-    matchesKeyModifiers(event, modifiers) &&
+    (withCtrlOrMeta ? ctrlKey || metaKey : !ctrlKey && !metaKey && !altKey) &&
     (allowInInput === true || !isEditableTarget(event.target)) &&
     (when?.(event) ?? true)
   );
-}
-
-function matchesKeyModifiers(event: KeyboardEvent, modifiers?: KeyModifiers): boolean {
-  const { ctrlKey, metaKey, shiftKey, altKey } = event;
-  if (!modifiers) return !ctrlKey && !metaKey && !altKey;
-  const { ctrlOrMeta, ctrl, meta, shift, alt } = modifiers;
-  const holds = (wanted: boolean | undefined, isDown: boolean) => wanted === undefined || wanted === isDown;
-  const mainKeyHolds =
-    ctrlOrMeta === undefined
-      ? holds(ctrl, ctrlKey) && holds(meta, metaKey)
-      : ctrlOrMeta === (ctrlKey || metaKey);
-  return mainKeyHolds && holds(shift, shiftKey) && holds(alt, altKey);
 }
 
 function isEditableTarget(target: EventTarget | null): boolean {
@@ -151,12 +133,12 @@ function screenKeyBindings({
   };
 
   return [
-    { key: 'a', modifiers: { ctrlOrMeta: true }, handler: guarded(selectAllFiles) },
+    { key: 'a', withCtrlOrMeta: true, handler: guarded(selectAllFiles) },
     ...deleteKeys().map((key) => ({ key, handler: onTargets('delete') })),
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
     { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openFileInFocus },
-    { key: 'f', modifiers: { ctrlOrMeta: true }, handler: focusSearch },
+    { key: 'f', withCtrlOrMeta: true, handler: focusSearch },
     { key: '/', handler: focusSearch },
     { key: 'F5', handler: guarded(refreshFolder) },
     { key: 'F8', handler: guarded(generateTargets) },

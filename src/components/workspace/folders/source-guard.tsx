@@ -128,10 +128,10 @@ export function FolderNotFoundNotice({
 const LOOK_INTERVAL_MS = 30_000;
 
 /** Calls the latest callback again and again for as long as the component is there. */
-function useInterval(callback: () => unknown, ms = LOOK_INTERVAL_MS): void {
+function useInterval(callback: () => unknown): void {
   const latest = useLatest(callback);
   useEffect(() => {
-    const timer = setInterval(() => latest.current(), ms);
+    const timer = setInterval(() => latest.current(), LOOK_INTERVAL_MS);
     return () => clearInterval(timer);
-  }, [ms]);
+  }, []);
 }

@@ -75,7 +75,6 @@ export function FilterPopover({
   return (
     <Popover
       label={t('grid.filters')}
-      align="end"
       className="max-h-(--radix-popper-available-height) w-80 overflow-y-auto"
       trigger={
         trigger ?? (

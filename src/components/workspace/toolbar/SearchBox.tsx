@@ -42,7 +42,6 @@ export function SearchBox(props: SearchBoxProps): ReactElement {
       />
       <Popover
         label={t('grid.searchIn')}
-        align="end"
         className="w-60"
         trigger={
           <IconButton label={t('grid.searchIn')}>

@@ -30,7 +30,7 @@ export function SizeControls({ isFolded, ...props }: SizeControlsProps): ReactEl
     </IconButton>
   );
   return (
-    <Popover label={label} align="end" className="p-1" trigger={trigger}>
+    <Popover label={label} className="p-1" trigger={trigger}>
       <SizeSteps {...props} size={size} />
     </Popover>
   );

@@ -17,7 +17,7 @@ export function useOllamaStatus() {
     setState({ phase: 'checking' });
     void readOllamaStatus().then(setState);
   }, []);
-  return { state, isChecking: state.phase === 'checking', recheck };
+  return { state, recheck };
 }
 
 /** The status, and whether the user has asked to mend it. */

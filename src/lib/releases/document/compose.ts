@@ -15,14 +15,14 @@ export async function composeReleaseDocument(
   models: readonly ReleaseModel[],
   creator: ReleaseCreatorFields,
   shoot: ReleaseShootFields,
-  { dateSigned = localDay(new Date()), specimen = false } = {},
 ): Promise<string> {
   const printed = models.map(async (model) => ({
     ...model,
     gender: printedGender(model),
     profileImageDataUri: await fetchPortraitDataUri(model),
   }));
-  return renderReleaseHtml({ creator, shoot, models: await Promise.all(printed), dateSigned, specimen });
+  const dateSigned = localDay(new Date());
+  return renderReleaseHtml({ creator, shoot, models: await Promise.all(printed), dateSigned });
 }
 
 /** The terms with an empty form, for a model to read before signing. */

@@ -30,7 +30,7 @@ interface ReleaseDocumentInput {
   models: readonly ReleaseModelFields[];
   dateSigned: string;
   /** Nobody's signature is printed. */
-  specimen: boolean;
+  specimen?: boolean;
 }
 
 export function renderReleaseHtml(input: ReleaseDocumentInput): string {

@@ -2,19 +2,18 @@
 import { readFile } from 'node:fs/promises';
 import type { Page } from 'puppeteer-core';
 import { ADOBE_SUBMIT_DISABLED_MESSAGE } from '../../../../../common/agencies/adobe';
-import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { openSession } from '../../../browser/session';
-import type { PageUpload, StepReporter } from '../batch-result';
+import type { PageUpload } from '../batch-result';
 import { listedUnder } from '../names';
-import { OPTION_STEPS, setContentOptions } from '../page/content-options';
+import { setContentOptions } from '../page/content-options';
 import { findSubmitButton, isSubmitDisabled, sendForModeration } from '../page/send';
 import { removeSurplusDuplicates, selectTilesByContext } from '../page/tiles';
 import {
   log,
   openUploadsPage,
-  pause,
   readPageUploads,
   reloadForTiles,
   saveWork,
@@ -24,21 +23,10 @@ import { adobeCloseBrowser, signInForUploads } from '../session/portal-browser';
 
 interface AdobeSubmitOptions {
   csvPath?: string;
-  /** The names in the CSV unless given. */
-  expectedFiles?: readonly string[];
   aiGenerated?: boolean;
-  editorial?: boolean;
-  illustration?: boolean;
   /** The default. It prepares the first group, and stops before Submit. */
   dryRun?: boolean;
   headless?: boolean;
-  onStep?: StepReporter;
-  onBatchComplete?(group: {
-    success: true;
-    imagesSubmitted: number;
-    fileIdMap: Record<string, string>;
-  }): unknown;
-  signal?: AbortSignal;
 }
 
 interface AdobeSubmitResult {
@@ -59,7 +47,7 @@ const LOOK_EVERY_MS = 60_000;
 
 /** Throws only when the browser does not start. */
 export async function adobeSubmit(options: AdobeSubmitOptions): Promise<AdobeSubmitResult> {
-  const { csvPath, expectedFiles = [], headless, signal, onStep } = options;
+  const { csvPath, headless } = options;
   const result: AdobeSubmitResult = {
     success: false,
     imagesFound: 0,
@@ -70,30 +58,26 @@ export async function adobeSubmit(options: AdobeSubmitOptions): Promise<AdobeSub
     submittedNames: [],
     limitedNames: [],
   };
-  if (signal?.aborted) return { ...result, error: ABORTED_ERROR };
   const mode = headless ? 'headless' : 'visible';
-  const session = await openSession({ agency: 'adobe', flow: 'legacy-submit', mode, signal });
+  const session = await openSession({ agency: 'adobe', flow: 'legacy-submit', mode });
   try {
-    const needsNames = csvPath && expectedFiles.length === 0;
-    const outstanding = new Set(needsNames ? namesInCsv(await readFile(csvPath, 'utf8')) : expectedFiles);
-    await signInForUploads(session, onStep);
+    const outstanding = new Set(csvPath ? namesInCsv(await readFile(csvPath, 'utf8')) : []);
+    await signInForUploads(session);
     const { page } = session;
-    await pause(2000, signal);
+    await sleep(2000);
     if (csvPath) {
-      onStep?.('upload-csv', 'Uploading CSV to portal…');
       await uploadCsv(page, csvPath);
-      await pause(2000, signal);
+      await sleep(2000);
       await reloadForTiles(page);
-      await pause(2000, signal);
+      await sleep(2000);
     }
-    onStep?.('wait-images', `Waiting for images on portal (${outstanding.size} expected)…`);
-    result.imagesFound = (await waitForImages(page, outstanding, options)).length;
+    result.imagesFound = (await waitForImages(page, outstanding)).length;
     if (result.imagesFound === 0) throw new Error('No images found on portal');
     await submitGroups(page, outstanding, options, result);
     result.success = true;
     log(`All batches complete. Total submitted: ${result.imagesSubmitted}`);
   } catch (error) {
-    result.error = signal?.aborted ? ABORTED_ERROR : errorText(error);
+    result.error = errorText(error);
     log(`Error: ${result.error}`);
   } finally {
     await adobeCloseBrowser(session);
@@ -107,22 +91,16 @@ export function namesInCsv(csv: string): string[] {
   return rows.slice(1).flatMap(([, quoted, bare]) => quoted?.replaceAll('""', '"') || bare || []);
 }
 
-async function waitForImages(
-  page: Page,
-  expected: ReadonlySet<string>,
-  { signal, onStep }: AdobeSubmitOptions,
-): Promise<PageUpload[]> {
+async function waitForImages(page: Page, expected: ReadonlySet<string>): Promise<PageUpload[]> {
   for (let waitedMs = 0; expected.size > 0 && !isLoginPage(page.url()); waitedMs += LOOK_EVERY_MS) {
-    const listed = (await readPageUploads(page)) ?? [];
-    const matches = listedUnder(expected, listed);
-    onStep?.('wait-images', `Images on portal: ${matches.length}/${expected.size}/${listed.length}`);
+    const matches = listedUnder(expected, (await readPageUploads(page)) ?? []);
     if (matches.length > 0 || waitedMs >= MAX_WAIT_MS) return matches;
     log(
       `0 matches on portal, ${expected.size} expected. Waiting… (${(MAX_WAIT_MS - waitedMs) / 1000}s remaining)`,
     );
-    await pause(LOOK_EVERY_MS, signal);
+    await sleep(LOOK_EVERY_MS);
     await reloadForTiles(page);
-    await pause(3000, signal);
+    await sleep(3000);
   }
   return [];
 }
@@ -130,26 +108,15 @@ async function waitForImages(
 async function submitGroups(
   page: Page,
   outstanding: Set<string>,
-  options: AdobeSubmitOptions,
+  { aiGenerated = false, dryRun = true }: AdobeSubmitOptions,
   result: AdobeSubmitResult,
 ): Promise<void> {
-  const {
-    aiGenerated = false,
-    editorial = false,
-    illustration = false,
-    dryRun = true,
-    signal,
-    onStep,
-  } = options;
-  const content = { aiGenerated, editorial, illustration, hasVideo: false, hasRelease: false };
+  const content = { aiGenerated, editorial: false, illustration: false, hasVideo: false, hasRelease: false };
   for (let number = 1; ; number++) {
-    const step: StepReporter = (key, message) => onStep?.(key, `Batch ${number}: ${message}`);
-    step('read-context', 'Reading portal data…');
     const matched = listedUnder(outstanding, (await readPageUploads(page)) ?? []);
     if (matched.length === 0) return log(`Batch ${number}: No more matches on page 1, exiting loop`);
     // No same-name check was made, so a second tile of a name may be the user's own: none is deleted.
-    const kept = await removeSurplusDuplicates(page, matched, { dryRun, onStep, cleanChecked: new Set() });
-    step('select-all', `Selecting ${kept.length} images…`);
+    const kept = await removeSurplusDuplicates(page, matched, { dryRun, cleanChecked: new Set() });
     const selected = await selectTilesByContext(
       page,
       kept.map(({ id }) => id),
@@ -157,24 +124,22 @@ async function submitGroups(
     const group = kept.filter(({ id }) => selected.has(id));
     if (group.length === 0) return log(`Batch ${number}: Could not select any tiles, exiting loop`);
 
-    await setContentOptions(page, content, (option) => step('set-release', OPTION_STEPS[option]));
-    step('save', 'Refreshing categories and saving…');
-    await saveWork(page, signal);
-    step('find-submit', 'Looking for submit button…');
+    await setContentOptions(page, content, () => {});
+    await saveWork(page);
     const button = await findSubmitButton(page);
     if (!button) throw new Error('Submit button not found');
-    if (dryRun) onStep?.('find-submit', `DRY RUN Batch ${number}: Submit button found — not clicking.`);
-    else if (await isSubmitDisabled(button)) throw new Error(ADOBE_SUBMIT_DISABLED_MESSAGE);
-    else await sendForModeration(page, button, { step, signal });
+    if (!dryRun) {
+      if (await isSubmitDisabled(button)) throw new Error(ADOBE_SUBMIT_DISABLED_MESSAGE);
+      await sendForModeration(page, button, { step() {} });
+    }
 
-    const fileIdMap = Object.fromEntries(group.map(({ originalName, id }) => [originalName, id]));
-    await options.onBatchComplete?.({ success: true, imagesSubmitted: group.length, fileIdMap });
     result.imagesSubmitted += group.length;
-    Object.assign(result.fileIdMap, fileIdMap);
-    for (const { originalName } of group) outstanding.delete(originalName);
+    for (const { originalName, id } of group) {
+      result.fileIdMap[originalName] = id;
+      outstanding.delete(originalName);
+    }
     if (dryRun || outstanding.size === 0) return;
-    step('navigate', 'Reloading uploads page for next batch…');
     await openUploadsPage(page);
-    await pause(5000, signal);
+    await sleep(5000);
   }
 }

@@ -35,7 +35,7 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: Ids) {
   const { targets, idless } = buildPageConfirmTargets(names, ids);
   chunk.leaveUnknown(idless, 'have no upload-step id');
 
-  const review = await confirmOnReviewPage(chunk.page, targets, { signal: chunk.signal });
+  const review = await confirmOnReviewPage(chunk.page, targets, chunk.signal);
   if (review) {
     for (const line of describeSameNameOtherIds(targets, review.sameNameOtherIds)) chunk.log(line);
     // At once: a stop during the next read must not cost the record of what the portal has taken.
@@ -46,7 +46,7 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: Ids) {
   const open = names.filter((name) => chunk.outstanding.has(name));
   if (open.length === 0) return openUploadsPage(chunk.page);
   const uploads = (await postVerifySubmission(chunk.page, open, chunk, ids)) ?? endUnread(chunk, open);
-  const { verified: gone, leftovers } = splitPageVerification(uploads, idless, review).pvResult;
+  const { verified: gone, leftovers } = splitPageVerification(uploads, idless, review);
   const { verified, unknown } = resolveVerifiedNames(open, gone, review);
   if (!review) chunk.log(`── recording ${verified.length} submitted (uploads-page fallback) ──`);
   await chunk.reportSubmitted(verified, ids);

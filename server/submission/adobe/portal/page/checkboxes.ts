@@ -6,49 +6,28 @@ import { log, waitForElement } from './uploads-page';
 
 declare const document: DomParent;
 
-export async function waitAndEnsureCheckbox(
-  page: Page,
-  selector: string,
-  label: string,
-  desiredState = true,
-  maxWaitMs = 10_000,
-): Promise<boolean> {
-  if (await waitForElement(page, selector, maxWaitMs))
-    return ensureCheckbox(page, selector, label, desiredState);
-  log(`${label}: checkbox not found after ${maxWaitMs} ms`);
+const MAX_WAIT_MS = 10_000;
+
+export async function waitAndEnsureCheckbox(page: Page, selector: string, label: string): Promise<boolean> {
+  if (await waitForElement(page, selector, MAX_WAIT_MS)) return ensureCheckbox(page, selector, label);
+  log(`${label}: checkbox not found after ${MAX_WAIT_MS} ms`);
   return false;
 }
 
 /** Clicks at most once and then only reads: the state may show late, and a second click would undo the first. */
-async function ensureCheckbox(
-  page: Page,
-  selector: string,
-  label: string,
-  desiredState = true,
-): Promise<boolean> {
-  const isFound = await page.evaluate(
-    (wanted, state) => {
-      const input = document.querySelector(wanted);
-      if (input && input.checked !== state) input.click();
-      return input !== null;
-    },
-    selector,
-    desiredState,
-  );
+async function ensureCheckbox(page: Page, selector: string, label: string): Promise<boolean> {
+  const isFound = await page.evaluate((wanted) => {
+    const input = document.querySelector(wanted);
+    if (input && !input.checked) input.click();
+    return input !== null;
+  }, selector);
   if (!isFound) {
     log(`${label}: checkbox not found`);
     return false;
   }
-  const holds = () =>
-    page.evaluate(
-      (wanted, state) => document.querySelector(wanted)?.checked === state,
-      selector,
-      desiredState,
-    );
+  const holds = () => page.evaluate((wanted) => document.querySelector(wanted)?.checked === true, selector);
   const isSet = (await pollUntil(holds, { everyMs: 200, timeoutMs: 2000 })).outcome === 'done';
-  log(
-    isSet ? `${label}: ${desiredState}` : `WARNING: ${label} did not become ${desiredState} after the click`,
-  );
+  log(isSet ? `${label}: true` : `WARNING: ${label} did not become true after the click`);
   return isSet;
 }
 

@@ -87,20 +87,13 @@ export function isGone(page: Page): boolean {
   return page.isClosed() || !page.browser().connected;
 }
 
-/** Whether the file was handed to the dialog. */
-export async function uploadCsv(page: Page, csvPath: string): Promise<boolean> {
+export async function uploadCsv(page: Page, csvPath: string): Promise<void> {
   log(`Uploading CSV: ${basename(csvPath)}`);
-  if (!(await jsClick(page, SEL.uploadCsvBtn))) {
-    log('Upload CSV button not found');
-    return false;
-  }
+  if (!(await jsClick(page, SEL.uploadCsvBtn))) return log('Upload CSV button not found');
   log('Opened CSV upload dialog');
   await sleep(2000);
   const input = (await page.$(SEL.csvFileInput)) ?? (await page.$(SEL.fileInputFallback));
-  if (!input) {
-    log('File input not found in CSV dialog');
-    return false;
-  }
+  if (!input) return log('File input not found in CSV dialog');
   await input.uploadFile(resolve(csvPath));
   log('CSV file selected');
 
@@ -113,7 +106,6 @@ export async function uploadCsv(page: Page, csvPath: string): Promise<boolean> {
     await sleep(1000);
   }
   log('CSV uploaded');
-  return true;
 }
 
 /** Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. */

@@ -19,7 +19,7 @@ type AdobeWriteVerdict =
   | { kind: 'ok'; successIds: number[] }
   | { kind: 'partial'; successIds: number[]; errorIds: number[] }
   | { kind: 'limit' | 'payment'; code: number; message: string }
-  | { kind: 'unknown'; status: number; code: number | null; message: string };
+  | { kind: 'unknown'; code: number | null; message: string };
 
 /** `canSubmitAssetsToModeration` is never read: the portal sets it on a refusal too. */
 export function classifyAdobeWriteResponse(
@@ -34,7 +34,7 @@ export function classifyAdobeWriteResponse(
     // A sign-in wall comes with status 200 as well.
     if (!successIds || !errorIds) {
       const message = `Adobe ${station} returned HTTP ${status} with a body carrying no id lists: ${excerpt}`;
-      return { kind: 'unknown', status, code: null, message };
+      return { kind: 'unknown', code: null, message };
     }
     return errorIds.length > 0 ? { kind: 'partial', successIds, errorIds } : { kind: 'ok', successIds };
   }
@@ -43,7 +43,7 @@ export function classifyAdobeWriteResponse(
   if (code === ADOBE_CODE_SUBMISSION_LIMIT) return { kind: 'limit', code, message: said };
   if (code === ADOBE_CODE_PAYMENT_PROVIDER) return { kind: 'payment', code, message: said };
   const message = `Adobe ${station} failed with HTTP ${status}${code === null ? '' : ` (code ${code})`}. Body: ${excerpt}`;
-  return { kind: 'unknown', status, code, message };
+  return { kind: 'unknown', code, message };
 }
 
 export type Denied = { kind: 'denied'; reason: string };
@@ -68,18 +68,18 @@ export type Deleted = { kind: 'done'; deletedIds: number[]; failedIds: number[] 
 export function classifyAdobeDeleteResponse({
   status,
   text,
-}: AdobeResponse): Deleted | { kind: 'session-lost' } | { kind: 'unknown'; status: number; message: string } {
+}: AdobeResponse): Deleted | { kind: 'session-lost' } | { kind: 'unknown'; message: string } {
   if (status === 401) return { kind: 'session-lost' };
   const body = parseRecord(text);
   const excerpt = excerptOf(text);
   if (!isSuccess(status)) {
     const said = typeof body?.message === 'string' ? body.message : excerpt;
-    return { kind: 'unknown', status, message: `Adobe refused the deletion (HTTP ${status}): ${said}` };
+    return { kind: 'unknown', message: `Adobe refused the deletion (HTTP ${status}): ${said}` };
   }
   const deletedIds = readIds(body?.successIds);
   if (deletedIds) return { kind: 'done', deletedIds, failedIds: readIds(body?.errorIds) ?? [] };
   const message = `Adobe answered the deletion with HTTP ${status} but no id list: ${excerpt}`;
-  return { kind: 'unknown', status, message };
+  return { kind: 'unknown', message };
 }
 
 export interface AdobeListBody extends Record<string, unknown> {
@@ -87,23 +87,22 @@ export interface AdobeListBody extends Record<string, unknown> {
   contentMeta: Record<string, unknown> & { contentPages: number };
 }
 
-type ShapeError = { kind: 'shape-error'; missing: string; message: string };
+type ShapeError = { kind: 'shape-error'; message: string };
 
 /** An empty list passes; what is no list at all must never be taken for one. */
 export function assertAdobeListShape(
   body: unknown,
   label: string,
 ): { kind: 'ok'; body: AdobeListBody } | ShapeError {
-  const broken = (missing: string, detail: string): ShapeError => ({
+  const broken = (detail: string): ShapeError => ({
     kind: 'shape-error',
-    missing,
     message: `Adobe ${label}: unexpected response shape — ${detail}`,
   });
-  if (!isRecord(body)) return broken('body', 'body is not a JSON object');
-  if (!Array.isArray(body.content)) return broken('content', '`content` is missing or not an array');
-  if (!isRecord(body.contentMeta)) return broken('contentMeta', '`contentMeta` is missing');
+  if (!isRecord(body)) return broken('body is not a JSON object');
+  if (!Array.isArray(body.content)) return broken('`content` is missing or not an array');
+  if (!isRecord(body.contentMeta)) return broken('`contentMeta` is missing');
   if (typeof body.contentMeta.contentPages !== 'number')
-    return broken('contentMeta.contentPages', '`contentMeta.contentPages` is missing or not a number');
+    return broken('`contentMeta.contentPages` is missing or not a number');
   return { kind: 'ok', body: body as AdobeListBody };
 }
 

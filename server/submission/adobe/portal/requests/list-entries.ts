@@ -4,12 +4,6 @@ import { resolveAdobeCategory } from '../../../csv/formats/adobe-categories';
 
 export const ADOBE_STATUS_READY_TO_SUBMIT = 'state_data_complete';
 
-const ADOBE_KNOWN_UPLOAD_STATUSES = [
-  'state_uploaded',
-  ADOBE_STATUS_READY_TO_SUBMIT,
-  'state_waiting_validation',
-];
-
 /** In the order of the CSV's category numbers. Only for a list that comes without its own. */
 const ADOBE_CATEGORY_TREE_IDS = [
   10001, 10092, 10162, 10209, 10235, 10255, 10283, 10432, 10486, 10556, 10584, 10631, 10683, 10733, 10778,
@@ -61,11 +55,6 @@ export function rowsOf(body: unknown): Record<string, unknown>[] {
   return isRecord(body) && Array.isArray(body.content) ? body.content.filter(isRecord) : [];
 }
 
-/** Worth noting, never an error. */
-export function isUnknownStatus(status: string): boolean {
-  return status !== '' && !ADOBE_KNOWN_UPLOAD_STATUSES.includes(status);
-}
-
 export function resolveCategoryTreeId(name: string, catalogue?: unknown): number | null {
   const place = resolveAdobeCategory(name) - 1;
   const row: unknown = Array.isArray(catalogue) && catalogue[place];
@@ -73,7 +62,7 @@ export function resolveCategoryTreeId(name: string, catalogue?: unknown): number
   return Number.isFinite(live) && live > 0 ? live : (ADOBE_CATEGORY_TREE_IDS[place] ?? null);
 }
 
-export function numberOf(value: unknown): number | null {
+function numberOf(value: unknown): number | null {
   return typeof value === 'number' && Number.isFinite(value) ? value : null;
 }
 

@@ -77,17 +77,13 @@ export async function scanAdobePendingList(
   return { ...found, complete: false, reason };
 }
 
-export type ReviewPageReader = (
-  page: number,
-) => Promise<{ kind: 'ok'; json: unknown } | { kind: 'error'; message: string }>;
+/** Gives undefined for what is no JSON. */
+export type ReviewPageReader = (page: number) => Promise<unknown>;
 
 export function makeAdobeReviewPageReader(exec: AdobeBatchExecutor): ReviewPageReader {
   return async (page) => {
-    const error = (reason: string) => ({ kind: 'error', message: `review page ${page}: ${reason}` }) as const;
     const outcome = await exec.get(buildReviewListUrl(page));
-    if (outcome.kind !== 'ok') return error(describeAdobeReadFailure(outcome));
-    const json = parseJson(outcome.response.text);
-    return json === undefined ? error('body was not JSON') : { kind: 'ok', json };
+    return outcome.kind === 'ok' ? parseJson(outcome.response.text) : undefined;
   };
 }
 

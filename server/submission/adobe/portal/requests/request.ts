@@ -1,6 +1,5 @@
 /* One request from inside the signed-in page. Nothing here throws: whatever happens on the way is an outcome. */
 import type { Page } from 'puppeteer-core';
-import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { isRecord } from '../../../../../common/json';
 import { errorText } from '../../../../lib/error-text';
 import { HttpFailure } from '../../../../lib/http-client';
@@ -18,7 +17,7 @@ import { logApi } from './log';
 
 const ADOBE_REQUEST_TIMEOUT_MS = 60_000;
 
-export const ABORTED = { kind: 'aborted', error: ABORTED_ERROR } as const;
+export const ABORTED = { kind: 'aborted' } as const;
 export type Aborted = typeof ABORTED;
 
 export type AdobeReadFailure =

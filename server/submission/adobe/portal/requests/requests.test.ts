@@ -165,9 +165,7 @@ test('confirms by id across pages, and says what it could not read', async () =>
     names.map((deliveredName, at) => ({ deliveredName, id: at + 1 })),
   );
   expect(collided.map(({ name }) => name)).toEqual(['c.jpg', 'C.jpg']);
-  expect(
-    await confirmAdobeReviewPages(targets, async (page) => ({ kind: 'ok', json: pages[page - 1] })),
-  ).toMatchObject({
+  expect(await confirmAdobeReviewPages(targets, async (page) => pages[page - 1])).toMatchObject({
     confirmed: new Map([['a.jpg', '1']]),
     sameNameOtherIds: new Map([['b.jpg', ['112', '222']]]),
     pagesRead: [1, 3],

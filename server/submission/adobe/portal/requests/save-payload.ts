@@ -11,7 +11,6 @@ import { dedupeByOriginalName, listedUnder } from '../names';
 import {
   type AdobeIdentity,
   type AdobeListEntry,
-  isUnknownStatus,
   readAdobeListEntries,
   resolveCategoryTreeId,
 } from './list-entries';
@@ -30,7 +29,6 @@ interface SaveInput {
   contentType: AdobeContentType;
   hasVideo: boolean;
   batchIllustration: boolean;
-  userCountryId?: number;
   /** The list goes on showing these for a while. They may be namesakes from another folder. */
   acceptedIds?: ReadonlySet<string>;
 }
@@ -44,7 +42,6 @@ export interface AdobeSavePayloadResult {
   /** Further entries under one of our names. */
   surplus: SurplusCopy[];
   missingReleases: { deliveredName: string; title: string }[];
-  unknownStatuses: { deliveredName: string; status: string }[];
 }
 
 export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult {
@@ -60,7 +57,6 @@ export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult 
     unmatched: [],
     surplus: surplus.map(({ originalName, id, uuid }) => ({ originalName, id, uuid })),
     missingReleases: [],
-    unknownStatuses: [],
   };
   for (const file of files) {
     const { deliveredName } = file;
@@ -69,7 +65,6 @@ export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult 
       result.unmatched.push(deliveredName);
       continue;
     }
-    if (isUnknownStatus(entry.status)) result.unknownStatuses.push({ deliveredName, status: entry.status });
     const { ids, missing } = resolveReleaseIds(file.modelRelease ? file.adobeReleaseTitles : [], releases);
     result.missingReleases.push(...missing.map((title) => ({ deliveredName, title })));
     result.payload.push(saveEntryOf(file, entry, ids, input));
@@ -88,7 +83,6 @@ function saveEntryOf(file: AdobeApiFile, entry: AdobeListEntry, releases: number
   // The default category never replaces one that the portal has chosen.
   const portalsChoice = categoryName ? null : entry.category;
   const isIllustrated = input.batchIllustration && !input.hasVideo;
-  const countryId = entry.countryId ?? input.userCountryId;
   return {
     category: portalsChoice ?? resolveCategoryTreeId(categoryName, input.listResponse.contentCategories),
     contentType: flags.contentType ?? (isIllustrated ? ADOBE_FILE_TYPE_ILLUSTRATIONS : entry.contentType),
@@ -108,7 +102,7 @@ function saveEntryOf(file: AdobeApiFile, entry: AdobeListEntry, releases: number
     title: capAdobeTitle(file.title),
     isIncludedInSubmission: entry.isIncludedInSubmission,
     customMetadataFields: [],
-    ...(countryId !== undefined && { countryId }),
+    ...(entry.countryId !== null && { countryId: entry.countryId }),
   };
 }
 

@@ -85,10 +85,8 @@ export function parseAdobeListPage(
   raw: AdobeListResponse,
   requestedPage: number,
   isFirstPage: boolean,
-  knownLastPage = Infinity,
 ): AdobeListPageOutcome {
   const error = (reason: string) => ({ kind: 'error', reason }) as const;
-  if (requestedPage > knownLastPage) return { kind: 'endOfList' };
   const loss = sessionLossReason(raw);
   if (loss) return isFirstPage ? { kind: 'login' } : error(loss);
   const isRationed = [400, 429].includes(raw.status) && requestedPage > ADOBE_OLD_PAGE_THRESHOLD;

@@ -51,15 +51,13 @@ function classifyAdobeSessionProbe(
   return body?.content && body.contentMeta ? 'signed-in' : 'unconfirmed';
 }
 
-/** Gives the number of cookies written: 0 when that fails. */
-export async function writeAdobeCookieJar(profile: string, jar: readonly SavedCookie[]): Promise<number> {
+/** Never throws. */
+export async function writeAdobeCookieJar(profile: string, jar: readonly SavedCookie[]): Promise<void> {
   try {
     await writeSavedCookies(profile, jar);
     logSession(`Saved ${jar.length} cookies from the confirming request to ${profile}`);
-    return jar.length;
   } catch (error) {
     logSession(`Failed to write the cookie jar: ${errorText(error)}`);
-    return 0;
   }
 }
 

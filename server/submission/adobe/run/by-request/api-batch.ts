@@ -7,7 +7,7 @@ import {
 import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import type { AdobeApiFile, BatchInfo } from '../../portal/batch-info';
 import { type BatchReporters, type BatchSubmitResult, markSettled } from '../../portal/batch-result';
-import { neverListed, unverifiedClearSet } from '../../portal/leftovers';
+import { neverListed } from '../../portal/leftovers';
 import type { AdobeReadinessOutcome } from '../../portal/requests/readiness';
 import { type CleanUp, clearCleanChecked, deleteSurplusCopies } from './clean-up';
 import { namesOf, runAdobeApiFlow } from './flow';
@@ -58,7 +58,8 @@ export async function runAdobeApiBatch(options: ApiBatchOptions): Promise<ApiBat
       const listed = names.filter((name) => !unlisted.includes(name));
       result.error = ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR;
       await options.onFailed(listed, outcome.message);
-      await clear(namesOf(unverifiedClearSet(report)));
+      // Every identified file, ready or not.
+      await clear(namesOf(report.identified));
       if (unlisted.length > 0) await options.onFailed(unlisted, ADOBE_NEVER_LISTED_MESSAGE);
       break;
     }

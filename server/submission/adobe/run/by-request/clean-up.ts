@@ -5,7 +5,7 @@
  */
 import { errorText } from '../../../../lib/error-text';
 import type { CleanupTarget, StepReporter } from '../../portal/batch-result';
-import { leftOnAdobeLine, planSurplusDeletion, splitIdentified } from '../../portal/leftovers';
+import { leftOnAdobeLine, planSurplusDeletion } from '../../portal/leftovers';
 import type { AdobeBatchExecutor } from '../../portal/requests/executor';
 import { logApi } from '../../portal/requests/log';
 import type { IdentifiedFile, SurplusCopy } from '../../portal/requests/save-payload';
@@ -31,8 +31,9 @@ export async function clearCleanChecked(
   const { cleanCheckedNames, acceptedIds, onStep } = cleanUp;
   const unchecked = names.filter((name) => !cleanCheckedNames.has(name));
   if (unchecked.length > 0) onStep('cleanup', leftOnAdobeLine(unchecked));
-  const files = splitIdentified(names, identified).identified.filter(
-    ({ deliveredName, id }) => cleanCheckedNames.has(deliveredName) && !acceptedIds.has(String(id)),
+  const files = identified.filter(
+    ({ deliveredName: name, id }) =>
+      names.includes(name) && cleanCheckedNames.has(name) && !acceptedIds.has(String(id)),
   );
   const removed = await clearAdobeFilesFromPortal(cleanUp, files);
   return files.filter(({ id }) => removed.has(String(id))).map(({ deliveredName }) => deliveredName);

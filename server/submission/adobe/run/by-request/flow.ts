@@ -55,7 +55,6 @@ type Flow = FlowOptions & FlowContext;
 export async function runAdobeApiFlow(options: FlowOptions): Promise<AdobeApiFlowOutcome> {
   const report = emptyAdobeFlowReport();
   const note = (line: string) => {
-    report.notes.push(line);
     logApi(line);
     options.onStep?.(line);
   };
@@ -78,7 +77,6 @@ async function passStations(flow: Flow): Promise<Ending> {
 }
 
 function checkReadiness({ readiness, report, note }: Flow): Ending | null {
-  report.waitedMs = readiness.waitedMs;
   if (!('missing' in readiness)) return afterFailedRead(readiness);
   if (readiness.kind === 'ready') return null;
   report.notIngested = readiness.missing;
@@ -92,7 +90,7 @@ async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
   const { exec, files, batch, acceptedIds, report, note } = flow;
   const listing = await readAdobeUploadsForBatch(exec, namesOf(files));
   if (listing.kind !== 'ok') return afterFailedRead(listing);
-  const { payload, matched, ...rest } = buildAdobeSavePayload({
+  const { payload, matched, unmatched, surplus, missingReleases } = buildAdobeSavePayload({
     listResponse: listing.body,
     files,
     contentType: batch.contentType,
@@ -100,11 +98,11 @@ async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
     batchIllustration: batch.illustration,
     acceptedIds,
   });
-  Object.assign(report, { identified: matched, ...rest });
+  Object.assign(report, { identified: matched, unmatched, surplus });
   flow.onListed?.(idsOf(matched));
-  for (const name of rest.unmatched) note(`${name}: no entry in Adobe's pending-upload listing`);
-  for (const title of new Set(rest.missingReleases.map((missing) => missing.title))) {
-    const names = namesOf(rest.missingReleases.filter((missing) => missing.title === title));
+  for (const name of unmatched) note(`${name}: no entry in Adobe's pending-upload listing`);
+  for (const title of new Set(missingReleases.map((missing) => missing.title))) {
+    const names = namesOf(missingReleases.filter((missing) => missing.title === title));
     note(`Adobe has no release titled "${title}" — going without it: ${listNames(names)}`);
   }
   if (payload.length > 0) return payload;
@@ -150,8 +148,7 @@ async function verify(flow: Flow, saved: IdentifiedFile[]): Promise<IdentifiedFi
     const wrong = new Set(namesOf(mismatches));
     const verified = saved.filter(({ deliveredName }) => !wrong.has(deliveredName));
     if (verified.length === 0) return { kind: 'unverified', message };
-    for (const { deliveredName, id } of saved.filter((file) => wrong.has(file.deliveredName)))
-      report.failed.push({ deliveredName, id, station: 'save', reason: NOT_VERIFIED });
+    for (const deliveredName of wrong) report.failed.push({ deliveredName, reason: NOT_VERIFIED });
     note(
       `${verified.length} of ${saved.length} verified and will be submitted; ${wrong.size} did not and are reported as failed`,
     );
@@ -199,7 +196,7 @@ async function submit(flow: Flow, files: IdentifiedFile[]): Promise<Ending> {
 function recordFailedIds({ report, note }: Flow, ids: readonly number[], station: WriteStation): void {
   for (const id of new Set(ids)) {
     const file = report.identified.find((identified) => identified.id === id);
-    if (file) report.failed.push({ deliveredName: file.deliveredName, id, station, reason: NAMED_BY_PORTAL });
+    if (file) report.failed.push({ deliveredName: file.deliveredName, reason: NAMED_BY_PORTAL });
     else note(`Adobe reported a ${station} error for id ${id}, which this batch did not send`);
   }
 }

@@ -36,7 +36,6 @@ export async function placeSentFiles(flow: FlowContext, sent: readonly Identifie
   }
 
   const { review, pending } = seen;
-  report.confirmation = review;
   if (!review.coverageComplete) {
     note(
       `confirmation coverage incomplete (${review.pagesRead.length}/${review.totalPages} page(s) read); ${review.unconfirmed.length} file(s) unconfirmed, none treated as failed`,
@@ -51,7 +50,7 @@ export async function placeSentFiles(flow: FlowContext, sent: readonly Identifie
     note(`could not re-read the pending list to reconcile: ${describeAdobeReadFailure(pending)}`);
 
   // Without the review list a pending entry may be the copy of an accepted file, and what is declined gets deleted.
-  const mayDecline = pending?.kind === 'ok' && review.pageErrors.length === 0;
+  const mayDecline = pending?.kind === 'ok' && !review.hasUnreadablePage;
   const entries = mayDecline ? readAdobeListEntries(pending.body) : null;
   const settled = reconcileUnconfirmed(review.unconfirmed, entries);
   describeSameNameOtherIds(review.unconfirmed, settled.sameNameOtherIds).forEach(note);

@@ -1,9 +1,8 @@
-import type { WriteStation } from '../../portal/requests/answers';
-import type { AdobeReviewConfirmation, Reconciliation } from '../../portal/requests/confirmation';
+import type { Reconciliation } from '../../portal/requests/confirmation';
 import type { AdobeSavePayloadResult, IdentifiedFile } from '../../portal/requests/save-payload';
 
 /** What became of each file of a chunk on the request path, as far as the chunk got. */
-export interface AdobeFlowReport extends Omit<AdobeSavePayloadResult, 'payload' | 'matched'> {
+export interface AdobeFlowReport extends Pick<AdobeSavePayloadResult, 'unmatched' | 'surplus'> {
   identified: IdentifiedFile[];
   /** From name to the id under which the review list shows it. */
   confirmed: Map<string, string>;
@@ -11,12 +10,9 @@ export interface AdobeFlowReport extends Omit<AdobeSavePayloadResult, 'payload' 
   rejectedSilently: Reconciliation['rejectedSilently'];
   /** Sent, and in neither list. */
   unconfirmed: string[];
-  failed: { deliveredName: string; id: number; station: WriteStation; reason: string }[];
+  failed: { deliveredName: string; reason: string }[];
   /** The wait after the delivery gave up on these. */
   notIngested: string[];
-  confirmation: AdobeReviewConfirmation | null;
-  waitedMs: number;
-  notes: string[];
 }
 
 export function emptyAdobeFlowReport(): AdobeFlowReport {
@@ -28,11 +24,6 @@ export function emptyAdobeFlowReport(): AdobeFlowReport {
     failed: [],
     unmatched: [],
     surplus: [],
-    missingReleases: [],
-    unknownStatuses: [],
     notIngested: [],
-    confirmation: null,
-    waitedMs: 0,
-    notes: [],
   };
 }

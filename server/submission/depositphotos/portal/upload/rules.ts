@@ -33,7 +33,7 @@ export interface PortalUploadFailure {
   reason: string;
 }
 
-export type PortalUploadResult = { name: string; ok: true; itemId: string; ms: number } | PortalUploadFailure;
+export type PortalUploadResult = { name: string; ok: true; itemId: string } | PortalUploadFailure;
 
 export const HALT_REASONS: Record<HaltCause, string> = {
   stopped: STOPPED_REASON,

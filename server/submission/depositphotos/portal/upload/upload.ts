@@ -153,13 +153,11 @@ async function send(
   const answer = await (deps.post ?? postFile)({ ...file, token: record.token, userAgent: deps.userAgent });
 
   if ('itemId' in answer) {
-    const ms = Date.now() - start;
+    const seconds = ((Date.now() - start) / 1000).toFixed(1);
     admission.leave(flight, 'ok');
     tokens.succeeded();
-    log().info(
-      `website upload ${name} → item ${answer.itemId} (${megabytes(size)} MB, ${(ms / 1000).toFixed(1)} s)`,
-    );
-    return { name, ok: true, itemId: answer.itemId, ms };
+    log().info(`website upload ${name} → item ${answer.itemId} (${megabytes(size)} MB, ${seconds} s)`);
+    return { name, ok: true, itemId: answer.itemId };
   }
 
   const isTimeout = answer.cause === 'timeout';

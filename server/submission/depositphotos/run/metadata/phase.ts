@@ -116,7 +116,7 @@ async function applyDescriptions(phase: MetadataPhase, rows: readonly Descriptio
   let localPath: string;
   try {
     csvText = generateDepositphotosCsv(rows.map(({ row }) => row));
-    localPath = await writeRunCsv('depositphotos', phase.folder, 'deposit', csvText, new Date());
+    localPath = await writeRunCsv('depositphotos', phase.folder, 'deposit', csvText);
   } catch (error) {
     summary.csvError = errorText(error);
     log().error(`the CSV could not be built or saved: ${summary.csvError}`);

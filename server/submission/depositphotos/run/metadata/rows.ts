@@ -1,8 +1,7 @@
 import { resolve } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import type { ContentTypePick } from '../../../../../common/agencies/content-type';
-import { readCsvMetadata } from '../../../csv/agency-csv-metadata';
-import { collectAgencyRows } from '../../../csv/agency-csv-rows';
+import { describeFiles } from '../../../csv/csv-file';
 import { type DepositphotosCsvRow, depositphotosCells } from '../../../csv/formats/depositphotos';
 import { depositphotosMediaType } from '../../media-type';
 
@@ -23,15 +22,12 @@ export function loadDepositRows(
   pick?: ContentTypePick,
 ): DepositRowSet {
   const paths = names.filter(depositphotosMediaType).map((name) => resolve(folder, name));
-  const { deposit, depositAiGenerated } = collectAgencyRows(
-    paths,
-    readCsvMetadata(db, paths, 'depositphotos', pick),
-    '',
-  );
+  const files = describeFiles(db, paths, 'depositphotos', pick);
+  const accepted = files.filter(({ aiGenerated }) => !aiGenerated);
   return {
-    rows: new Map(deposit.map((row) => [row.filename, row])),
+    rows: new Map(accepted.map((row) => [row.filename, row])),
     unsupported: names.filter((name) => !depositphotosMediaType(name)),
-    aiGenerated: depositAiGenerated,
-    noDescription: deposit.filter((row) => !depositphotosCells(row).description).map((row) => row.filename),
+    aiGenerated: files.filter(({ aiGenerated }) => aiGenerated).map(({ filename }) => filename),
+    noDescription: accepted.filter((row) => !depositphotosCells(row).description).map((row) => row.filename),
   };
 }

@@ -13,8 +13,8 @@ export async function uploadAndApplyGettyCsv(
   page: Page,
   batchId: string,
   csv: string,
-  fileName = `video_metadata_${batchId}.csv`,
-  signal?: AbortSignal,
+  fileName: string,
+  signal: AbortSignal,
 ): Promise<void> {
   log(`Uploading ${fileName} to batch ${batchId} (${csv.length} characters)`);
   const access = await accessOf(page, signal);

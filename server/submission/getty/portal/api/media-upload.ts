@@ -19,11 +19,7 @@ const CHANGED = 'changed while it was being uploaded';
 
 const log = logAs('getty-api-upload');
 
-export async function uploadSingleFile(
-  access: EspAccess,
-  batchId: string,
-  filePath: string,
-): Promise<{ s3Key: string; contributionId: string }> {
+export async function uploadSingleFile(access: EspAccess, batchId: string, filePath: string): Promise<void> {
   const fileName = basename(filePath);
   const contentType = detectMimeType(filePath);
   // First, so that a file that cannot be read leaves no empty entry in the batch.
@@ -38,7 +34,6 @@ export async function uploadSingleFile(
     await registerUploadedFile(access, batchId, contributionId, fileName, key);
     const mode = content.size > DEFAULT_CHUNK_SIZE ? 'chunked' : 'single-part';
     log(`${fileName} uploaded successfully (${content.size} bytes, ${mode})`);
-    return { s3Key: key, contributionId };
   } finally {
     await file.close();
   }

@@ -28,7 +28,8 @@ export function toGettySubmissionType(contentType: BatchContentType): string {
 }
 
 /** Such as "202701030905", by the local clock. */
-export function generateBatchName(prefix = '', now = new Date()): string {
+export function generateBatchName(prefix: string): string {
+  const now = new Date();
   return prefix + (localDay(now) + clockTime(now).slice(0, 5)).replace(/\D/g, '');
 }
 

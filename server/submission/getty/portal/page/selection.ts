@@ -40,12 +40,9 @@ export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal
   return entries;
 }
 
-/** A file in `notFound` may still be selected. */
-export async function deselectByFilename(
-  batch: BatchPage,
-  names: readonly string[],
-): Promise<{ deselected: string[]; notFound: string[] }> {
-  if (names.length === 0) return { deselected: [], notFound: [] };
+/** Gives those that were not found, which may still be selected. */
+export async function deselectByFilename(batch: BatchPage, names: readonly string[]): Promise<string[]> {
+  if (names.length === 0) return [];
   const asked = new Set(names.map(sameNameKey));
   const chosen = (await readTiles(batch)).filter(
     (tile) => tile.selected && asked.has(sameNameKey(tile.name)),
@@ -58,7 +55,7 @@ export async function deselectByFilename(
   log(
     `deselectByFilename: asked=${names.length}, dropped=${deselected.length}, notFound=[${notFound.join(', ')}]`,
   );
-  return { deselected, notFound };
+  return notFound;
 }
 
 /** An empty text for each selected tile that shows no name. */

@@ -13,7 +13,6 @@ interface ApiUploadOptions {
   page: Page;
   batchId: string;
   filePaths: readonly string[];
-  concurrency?: number;
   emit: Emit;
   signal: AbortSignal;
 }
@@ -26,10 +25,10 @@ const log = logAs('getty-api-upload');
 export async function uploadFilesViaApi(
   options: ApiUploadOptions,
 ): Promise<{ succeeded: string[]; failed: string[] }> {
-  const { page, batchId, filePaths, concurrency = DEFAULT_CONCURRENCY, emit, signal } = options;
+  const { page, batchId, filePaths, emit, signal } = options;
   const succeeded: string[] = [];
   const failed: string[] = [];
-  log(`Uploading ${filePaths.length} file(s) via API (concurrency=${concurrency})`);
+  log(`Uploading ${filePaths.length} file(s) via API (concurrency=${DEFAULT_CONCURRENCY})`);
   // Without a bucket every file would leave an empty entry in the batch.
   bucketOrigin();
   const access = await accessOf(page, signal);
@@ -61,7 +60,7 @@ export async function uploadFilesViaApi(
   const work = async () => {
     for (let path = queue.shift(); path && !signal.aborted; path = queue.shift()) await upload(path);
   };
-  await Promise.all(Array.from({ length: concurrency }, work));
+  await Promise.all(Array.from({ length: DEFAULT_CONCURRENCY }, work));
   log(`Upload complete: ${succeeded.length} succeeded, ${failed.length} failed`);
   return { succeeded, failed };
 }

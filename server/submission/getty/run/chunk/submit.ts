@@ -85,7 +85,7 @@ async function holdBack(chunk: Chunk, ready: readonly TileInfo[]): Promise<numbe
   if (held.length === 0) return 0;
   // A file that is not ready was not selected, and must not keep the others from going.
   const names = held.filter((entry) => isAmong(ready, chunk, entry)).map(({ file }) => file);
-  const { notFound } = await deselectByFilename(chunk, names);
+  const notFound = await deselectByFilename(chunk, names);
   for (const { file, absPath } of held) {
     emitBrowser(chunk.emit, `Held back ${file} — ${heldBack.get(absPath)}`, 'submit');
   }

@@ -13,10 +13,10 @@ const GETTY_MAX_KEYWORDS = 60;
 const log = logAs('getty-meta');
 
 /** Terms outside the portal's vocabulary are the first to go. */
-export function capGettyKeywords(keywords: GettyKeyword[], max = GETTY_MAX_KEYWORDS): GettyKeyword[] {
-  if (keywords.length <= max) return keywords;
+export function capGettyKeywords(keywords: GettyKeyword[]): GettyKeyword[] {
+  if (keywords.length <= GETTY_MAX_KEYWORDS) return keywords;
   const red = keywords.filter(({ valid }) => valid === false);
-  return [...keywords.filter(({ valid }) => valid !== false), ...red].slice(0, max);
+  return [...keywords.filter(({ valid }) => valid !== false), ...red].slice(0, GETTY_MAX_KEYWORDS);
 }
 
 export function mergeKeywords(

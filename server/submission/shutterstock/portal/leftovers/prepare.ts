@@ -6,7 +6,7 @@ import { readAwaitingList } from '../awaiting-read';
 import { type BatchFiles, change, holdBack, namesWhere } from '../batch-files';
 import type { OnStep } from '../batch-result';
 import { log } from '../log';
-import { MAX_KEYWORDS, mediaTypeOf } from '../media';
+import { mediaTypeOf } from '../media';
 import { getOverLimitFilenames, type TrimScope, trimOverLimitKeywords } from '../metadata/trim-keywords';
 import { removeLeftovers } from './finish';
 import { classifyDuplicates, type DuplicateOptions } from './rules';
@@ -49,11 +49,11 @@ export async function prepareBatch(input: PrepareInput): Promise<PreparedBatch> 
   const inPlay = namesInPlay(files);
 
   const trimScope = trimScopeOf(input, inPlay, scan);
-  const { trimmed } = await trimOverLimitKeywords(page, isVideo, MAX_KEYWORDS, onStep, trimScope);
+  const { trimmed } = await trimOverLimitKeywords(page, isVideo, onStep, trimScope);
   if (trimmed > 0) onStep?.('trim-keywords', `Trimmed ${trimmed} files to ≤50 keywords`);
   if (signal?.aborted) return { kind: 'aborted' };
 
-  const stillOver = await getOverLimitFilenames(page, isVideo, MAX_KEYWORDS, trimScope);
+  const stillOver = await getOverLimitFilenames(page, isVideo, trimScope);
   const overKeys = new Set(stillOver.map(shutterstockNameKey));
   const dropped = inPlay.filter((name) => overKeys.has(shutterstockNameKey(name)));
   holdBack(files, dropped, { kind: 'over-keyword-cap' });

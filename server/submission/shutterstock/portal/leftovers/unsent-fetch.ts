@@ -10,7 +10,7 @@ import { getFromPortal } from '../requests';
 import { type BucketIndex, indexBucket, parseBucketPage, type ValidationSeed } from './unsent-reasons';
 
 const ROWS_PER_PAGE = 100;
-const DEFAULT_MAX_PAGES = 3;
+const MAX_PAGES = 3;
 
 /** Changes with every release of the portal, so it is taken from the live page. */
 interface BuildContext {
@@ -26,7 +26,6 @@ interface LookupInput {
   mediaType: MediaType;
   targets: readonly string[];
   read: BucketPageRead;
-  maxPages?: number;
   signal?: AbortSignal;
   log(line: string): void;
 }
@@ -35,7 +34,7 @@ type LookupAnswer = { kind: 'reasons'; index: BucketIndex } | { kind: 'reasons-u
 
 /** Never throws. */
 export async function lookupUnsent(input: LookupInput): Promise<LookupAnswer> {
-  const { context, mediaType, targets, read, maxPages = DEFAULT_MAX_PAGES, signal, log } = input;
+  const { context, mediaType, targets, read, signal, log } = input;
   if (!context.buildId)
     return { kind: 'reasons-unavailable', reason: "could not read the portal's build id" };
   if (targets.length === 0) return { kind: 'reasons', index: new Map() };
@@ -48,7 +47,7 @@ export async function lookupUnsent(input: LookupInput): Promise<LookupAnswer> {
     for (const { filename } of parsed.rows) wanted.delete(sameNameKey(filename));
     return { items: parsed.rows, isLast: wanted.size === 0 || parsed.rows.length < ROWS_PER_PAGE };
   };
-  const list = await readList({ readPage, maxPages, signal });
+  const list = await readList({ readPage, maxPages: MAX_PAGES, signal });
   // After a stop, too: files on pages that were never read would be called "not on Shutterstock".
   if (!list.complete && list.cause !== 'too-many-pages')
     return { kind: 'reasons-unavailable', reason: list.reason };

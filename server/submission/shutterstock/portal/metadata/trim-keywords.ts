@@ -4,7 +4,7 @@ import { isRecord } from '../../../../../common/json';
 import { fetchIngestedMedia } from '../awaiting-read';
 import type { OnStep } from '../batch-result';
 import { logSS } from '../log';
-import { idOf, mediaTypeOf, type PortalMediaRecord } from '../media';
+import { idOf, MAX_KEYWORDS, mediaTypeOf, type PortalMediaRecord } from '../media';
 import { sendToPortal } from '../requests';
 import { resolveCategoryIds } from './category-ids';
 import { keywordsOf, readCategoryNames } from './verdict';
@@ -18,17 +18,16 @@ export interface TrimScope {
 export async function trimOverLimitKeywords(
   page: Page,
   isVideo: boolean,
-  maxKeywords: number,
   onStep: OnStep | undefined,
   scope: TrimScope,
 ): Promise<{ trimmed: number; failed: number }> {
   const type = mediaTypeOf(isVideo);
   onStep?.('trim-keywords', 'Checking for over-limit keywords…');
-  const over = await readOverLimit(page, isVideo, maxKeywords, scope);
+  const over = await readOverLimit(page, isVideo, scope);
   let trimmed = 0;
-  for (const record of over) if (await trim(page, record, isVideo, maxKeywords)) trimmed++;
+  for (const record of over) if (await trim(page, record, isVideo)) trimmed++;
   const failed = over.length - trimmed;
-  if (trimmed > 0) onStep?.('trim-keywords', `Trimmed ${trimmed} ${type} files to ≤${maxKeywords} keywords`);
+  if (trimmed > 0) onStep?.('trim-keywords', `Trimmed ${trimmed} ${type} files to ≤${MAX_KEYWORDS} keywords`);
   logSS(`keyword trim (${type}): ${trimmed} trimmed, ${failed} failed`);
   return { trimmed, failed };
 }
@@ -37,24 +36,23 @@ export async function trimOverLimitKeywords(
 export async function getOverLimitFilenames(
   page: Page,
   isVideo: boolean,
-  maxKeywords: number,
   scope: TrimScope,
 ): Promise<string[]> {
-  const over = await readOverLimit(page, isVideo, maxKeywords, scope);
+  const over = await readOverLimit(page, isVideo, scope);
   return over.map(({ originalFilename }) => (typeof originalFilename === 'string' ? originalFilename : ''));
 }
 
-async function readOverLimit(page: Page, isVideo: boolean, maxKeywords: number, { recordIds }: TrimScope) {
+async function readOverLimit(page: Page, isVideo: boolean, { recordIds }: TrimScope) {
   const records = await fetchIngestedMedia(page, mediaTypeOf(isVideo));
   const ids = typeof recordIds === 'function' ? recordIds(records) : recordIds;
-  return records.filter((record) => ids.has(idOf(record)) && keywordsOf(record).length > maxKeywords);
+  return records.filter((record) => ids.has(idOf(record)) && keywordsOf(record).length > MAX_KEYWORDS);
 }
 
-async function trim(page: Page, record: PortalMediaRecord, isVideo: boolean, maxKeywords: number) {
+async function trim(page: Page, record: PortalMediaRecord, isVideo: boolean) {
   const put = async (categories: unknown) => {
     const media = {
       id: record.id,
-      keywords: keywordsOf(record).slice(0, maxKeywords),
+      keywords: keywordsOf(record).slice(0, MAX_KEYWORDS),
       description: record.description,
       categories,
       releases: record.releases ?? [],

@@ -34,13 +34,8 @@ export function drainNotifications(page: Page): Promise<PortalNotification[]> {
   });
 }
 
-export async function readLimitObservation(
-  page: Page,
-  isVideo: boolean,
-  onNotification?: (notification: PortalNotification) => void,
-): Promise<LimitObservation> {
+export async function readLimitObservation(page: Page, isVideo: boolean): Promise<LimitObservation> {
   const notifications = await drainNotifications(page);
-  for (const notification of notifications) onNotification?.(notification);
   const notices = notifications.filter(({ text }) => isSubmissionLimitText(text));
   const named = notices.map(({ text }) => parseLimitMediaType(text)).findLast((type) => type !== null);
   return { hit: notices.length > 0, mediaType: named ?? mediaTypeOf(isVideo), notifications };

@@ -36,17 +36,16 @@ export async function ensureShutterstockSession(
   if ((await visit(page, url)) === 'signed-out') throw new LoginRequiredError('SS');
 }
 
-export function loginWait(waitMs = LOGIN_WAIT_MS): UserWaitRules {
-  return { watch: () => verdictOf, pollMs: LOGIN_POLL_MS, waitMs };
-}
+export const LOGIN_WAIT: UserWaitRules = {
+  watch: () => verdictOf,
+  pollMs: LOGIN_POLL_MS,
+  waitMs: LOGIN_WAIT_MS,
+};
 
 /** `login` is asked only when there is a form to fill. */
-export function signInRulesFor(
-  login: () => Login,
-  { targetUrl = PORTAL_URLS.dashboard, waitMs }: { targetUrl?: string; waitMs?: number } = {},
-): SignInRules {
+export function signInRulesFor(login: () => Login, targetUrl: string = PORTAL_URLS.dashboard): SignInRules {
   return {
-    ...loginWait(waitMs),
+    ...LOGIN_WAIT,
     check: (session) => visit(session.page, targetUrl),
     async prepareWindow(page) {
       await sleep(SETTLE_MS);

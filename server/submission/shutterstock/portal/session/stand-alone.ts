@@ -8,7 +8,7 @@ import { log } from '../log';
 import { openNotSubmittedPage, readRenderedCards } from '../page/cards';
 import { PORTAL_URLS } from '../urls';
 import { saveShutterstockCookies } from './cookies';
-import { LOGIN_TIMED_OUT, type Login, loginWait, typeLogin } from './sign-in-rules';
+import { LOGIN_TIMED_OUT, LOGIN_WAIT, type Login, typeLogin } from './sign-in-rules';
 
 interface LoginAnswer {
   ok: boolean;
@@ -81,7 +81,7 @@ async function letUserSignIn(session: PortalSession, login: Login): Promise<Logi
   await typeLogin(session.page, login);
   log('Solve CAPTCHA if prompted, then click Log In.');
   log('Waiting for login (5 min timeout)...');
-  if ((await waitForUser(session, loginWait())).outcome !== 'signed-in') {
+  if ((await waitForUser(session, LOGIN_WAIT)).outcome !== 'signed-in') {
     log(LOGIN_TIMED_OUT);
     return { ok: false, error: 'Login timed out — please try again.' };
   }

@@ -6,11 +6,10 @@ import { requestFromPage } from '../../../browser/portal-request';
 import { recordAgencyReply } from '../../../recorder/recorder';
 import type { MediaType } from '../media';
 import { shutterstockOutcomeVariant } from '../recording-step';
+import { jsonAnswerOf } from '../requests';
 import {
   buildOutcomeUrl,
-  classifyOutcomeResponse,
   type ListStatus,
-  needsNextPage,
   OUTCOME_PER_PAGE,
   type OutcomePage,
   parseOutcomePage,
@@ -20,7 +19,7 @@ import {
 } from './outcome';
 
 const DEFAULT_MAX_POLLS = 3;
-const DEFAULT_POLL_INTERVAL_MS = 10_000;
+const POLL_INTERVAL_MS = 10_000;
 export const SESSION_LOST = 'Shutterstock session lost (login required)';
 
 /** Never means that the files are absent. */
@@ -48,18 +47,16 @@ interface OutcomeOptions {
   /** Such an id is an earlier submit's. A verdict on a namesake makes its record look as fresh as ours. */
   isStoredId?(mediaId: string): boolean;
   maxPolls?: number;
-  pollIntervalMs?: number;
-  perPage?: number;
   sleep?(ms: number): Promise<unknown>;
   signal?: AbortSignal;
   log?(line: string): void;
 }
 
-export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
+export function makePageRead(page: Page): PageRead {
   return async (mediaType, listStatus, number) => {
     // From there the request would go to the sign-in site.
     if (isLoginPage(page.url())) return unavailable(SESSION_LOST);
-    const url = buildOutcomeUrl(mediaType, listStatus, number, perPage);
+    const url = buildOutcomeUrl(mediaType, listStatus, number);
     const answer = await requestFromPage(page, { url });
     if (answer.status === 0) return unavailable('no response from the portal');
     recordAgencyReply({
@@ -72,10 +69,10 @@ export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
       finalUrl: answer.finalUrl,
       body: answer.text,
     });
-    const classified = classifyOutcomeResponse(answer, isLoginPage);
-    if (classified.kind === 'login') return unavailable(SESSION_LOST);
-    if (classified.kind === 'error') return unavailable(classified.message);
-    const parsed = parseOutcomePage(classified.json, number === 1);
+    const list = jsonAnswerOf(answer, 'outcome read');
+    if (list.kind === 'login') return unavailable(SESSION_LOST);
+    if (list.kind === 'error') return unavailable(list.message);
+    const parsed = parseOutcomePage(list.json, number === 1);
     return parsed.kind === 'ok' ? parsed : unavailable(parsed.message);
   };
 }
@@ -83,8 +80,7 @@ export function makePageRead(page: Page, perPage = OUTCOME_PER_PAGE): PageRead {
 /** Never throws: an id that was proven stays proven, whatever becomes of a later read. */
 export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<SubmitOutcome> {
   const { mediaType, targets, acceptedTargets, batchStartedAt, read, isStoredId, signal, log } = options;
-  const { maxPolls = DEFAULT_MAX_POLLS, pollIntervalMs = DEFAULT_POLL_INTERVAL_MS } = options;
-  const { perPage = OUTCOME_PER_PAGE, sleep: pause = sleep } = options;
+  const { maxPolls = DEFAULT_MAX_POLLS, sleep: pause = sleep } = options;
   const resolved = new Map<string, Resolution>();
   const without = (names: readonly string[]) => names.filter((name) => !resolved.has(name));
   let reads = 0;
@@ -103,9 +99,8 @@ export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<Sub
       }
       seen += page.rawCount;
       // The list changes while it is walked, so its count alone could keep us here for ever.
-      if (page.rawCount === 0) return;
-      if (!needsNextPage({ totalCount: page.totalCount, perPage, seen, unresolved: without(targets).length }))
-        return;
+      if (page.rawCount === 0 || without(targets).length === 0) return;
+      if (page.totalCount <= OUTCOME_PER_PAGE || seen >= page.totalCount) return;
     }
   }
 
@@ -116,9 +111,9 @@ export async function resolveSubmitOutcome(options: OutcomeOptions): Promise<Sub
     }
     const awaited = without(acceptedTargets).length;
     if (awaited === 0 || pass === maxPolls || signal?.aborted) break;
-    const seconds = Math.round(pollIntervalMs / 1000);
+    const seconds = POLL_INTERVAL_MS / 1000;
     log?.(`outcome: ${awaited} accepted target(s) not published yet — re-reading in ${seconds}s`);
-    await pause(pollIntervalMs);
+    await pause(POLL_INTERVAL_MS);
   }
   log?.(`outcome: ${resolved.size}/${targets.length} target(s) carry a media id after ${reads} read(s)`);
   return { kind: 'ok', resolved, reads };

@@ -1,7 +1,7 @@
+import type { Page } from 'puppeteer-core';
 import { describe, expect, it } from 'vitest';
-import { isLoginPage } from '../../../browser/login-page';
-import { classifyOutcomeResponse, type OutcomePage, parseOutcomePage, resolveTargets } from './outcome';
-import { type PageRead, resolveSubmitOutcome } from './outcome-fetch';
+import { type OutcomePage, parseOutcomePage, resolveTargets } from './outcome';
+import { makePageRead, type PageRead, resolveSubmitOutcome, SESSION_LOST } from './outcome-fetch';
 
 const START = '2026-03-01T12:00:00Z';
 
@@ -35,9 +35,13 @@ it.each([
   expect(parseOutcomePage(json, isFirst).kind).toBe(kind);
 });
 
-it('takes a sign-in form that answers 200 for a lost session', () => {
+it('takes a sign-in form that answers 200 for a lost session', async () => {
   const answer = { status: 200, redirected: true, finalUrl: 'https://x.test/login', text: '{"data":[]}' };
-  expect(classifyOutcomeResponse(answer, isLoginPage)).toEqual({ kind: 'login' });
+  const page = { url: () => 'https://x.test/portfolio', evaluate: async () => answer } as unknown as Page;
+  expect(await makePageRead(page)('photo', 'pending', 1)).toEqual({
+    kind: 'unavailable',
+    reason: SESSION_LOST,
+  });
 });
 
 describe('the read loop', () => {

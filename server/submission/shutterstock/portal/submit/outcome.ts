@@ -1,6 +1,5 @@
 /* The portal's review list, which alone can say under which id it has taken a file. */
 import { isRecord, textOf } from '../../../../../common/json';
-import type { PortalAnswer } from '../../../browser/portal-request';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import type { MediaType } from '../media';
 
@@ -32,39 +31,16 @@ export interface OutcomePage {
   rawCount: number;
 }
 
-const QUOTED_CHARACTERS = 300;
-
-export function buildOutcomeUrl(
-  mediaType: MediaType,
-  status: ListStatus,
-  page: number,
-  perPage = OUTCOME_PER_PAGE,
-): string {
+export function buildOutcomeUrl(mediaType: MediaType, status: ListStatus, page: number): string {
   const query = new URLSearchParams({
     mediaType,
     status,
     page: String(page),
-    perPage: String(Math.min(perPage, OUTCOME_PER_PAGE)),
+    perPage: String(OUTCOME_PER_PAGE),
     normalize: 'true',
     includeMediumThumb: 'false',
   });
   return `${OUTCOME_ENDPOINT}?${query}`;
-}
-
-export function classifyOutcomeResponse(
-  { status, redirected, finalUrl, text }: Pick<PortalAnswer, 'status' | 'redirected' | 'finalUrl' | 'text'>,
-  isSignInAddress: (url: string) => boolean,
-): { kind: 'login' } | { kind: 'error'; message: string } | { kind: 'ok'; json: unknown } {
-  if (status === 401 || (redirected && isSignInAddress(finalUrl))) return { kind: 'login' };
-  const body = text.slice(0, QUOTED_CHARACTERS);
-  if (status < 200 || status > 299) {
-    return { kind: 'error', message: `outcome read failed with HTTP ${status}. Body: ${body}` };
-  }
-  try {
-    return { kind: 'ok', json: JSON.parse(text) };
-  } catch {
-    return { kind: 'error', message: `outcome read returned HTTP ${status} with a non-JSON body: ${body}` };
-  }
 }
 
 export function parseOutcomePage(
@@ -86,12 +62,6 @@ export function parseOutcomePage(
 function extractReasonCodes({ reasons }: Record<string, unknown>): string[] {
   if (!Array.isArray(reasons)) return [];
   return reasons.filter(isRecord).flatMap(({ reason }) => textOf(reason) || []);
-}
-
-export function needsNextPage(
-  walk: Record<'totalCount' | 'perPage' | 'seen' | 'unresolved', number>,
-): boolean {
-  return walk.unresolved > 0 && walk.totalCount > walk.perPage && walk.seen < walk.totalCount;
 }
 
 /** The newest record of each name that has changed since the batch began, by the portal's clock. */

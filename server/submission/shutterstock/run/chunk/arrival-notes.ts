@@ -28,17 +28,17 @@ export function recordUploading(mediaType: MediaType, names: readonly string[]):
   for (const name of names) notes.delete(keyOf(name));
 }
 
-export function noteSeen(mediaType: MediaType, names: readonly string[], at = Date.now()): void {
-  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'seen', at });
+export function noteSeen(mediaType: MediaType, names: readonly string[]): void {
+  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'seen', at: Date.now() });
 }
 
-export function noteStranded(mediaType: MediaType, names: readonly string[], at = Date.now()): void {
-  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'stranded', at });
+export function noteStranded(mediaType: MediaType, names: readonly string[]): void {
+  for (const name of names) notes.set(shutterKeyOf(mediaType)(name), { kind: 'stranded', at: Date.now() });
 }
 
 /** Never without a note: absent is just what a file looks like that is still arriving. */
-export function releasableOnAbsence(key: string, now = Date.now()): boolean {
+export function releasableOnAbsence(key: string): boolean {
   const note = notes.get(key);
   if (!note) return false;
-  return note.kind === 'seen' || now - note.at >= SHUTTER_STRANDED_RELEASE_MIN_AGE_MS;
+  return note.kind === 'seen' || Date.now() - note.at >= SHUTTER_STRANDED_RELEASE_MIN_AGE_MS;
 }

@@ -15,19 +15,14 @@ export interface Settlement {
 }
 
 /** Forgets only what the batch has accounted for, and what never left. Every other name may still arrive. */
-export function settleShutterstockChunk(settlement: Settlement): { settled: string[] } {
+export function settleShutterstockChunk(settlement: Settlement): void {
   const { mediaType, result, stopped, stranded, reachedNames, noByteFailures } = settlement;
   const keyOf = shutterKeyOf(mediaType);
-  const forget = (accountedFor: readonly string[] = []) => {
-    const settled = [...new Set([...accountedFor, ...noByteFailures])];
-    settle(SHUTTER_AGENCY, settled, keyOf);
-    return { settled };
-  };
-
-  if (stopped || !result || result.error === ABORTED) return forget();
+  settle(SHUTTER_AGENCY, noByteFailures, keyOf);
+  if (stopped || !result || result.error === ABORTED) return;
   if (stranded) {
     noteStranded(mediaType, reachedNames);
-    return forget();
+    return;
   }
   const { files } = result;
   const copies = [...files].flatMap(([name, { recordIds = [] }]) => recordIds.map((id) => ({ name, id })));
@@ -36,5 +31,5 @@ export function settleShutterstockChunk(settlement: Settlement): { settled: stri
     mediaType,
     namesWhere(files, ({ wasSeen }) => wasSeen === true),
   );
-  return forget(namesWhere(files, isSettled));
+  settle(SHUTTER_AGENCY, namesWhere(files, isSettled), keyOf);
 }

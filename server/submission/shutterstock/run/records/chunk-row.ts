@@ -17,7 +17,7 @@ interface ChunkEnd {
 /** The history row of a chunk that reached the submit, and its failures in the feed and the summary. After the commit. */
 export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
   const { result, uploadFailedNames } = end;
-  const { files, imagesSubmitted } = result;
+  const { files, imagesSubmitted, error = result.refusalReason } = result;
   const limited = inState(files, 'limited');
   const paths = new Map(chunk.rows.map(({ filename, absPath }) => [filename, absPath]));
   const pathOf = (name: string) => paths.get(name) ?? name;
@@ -39,9 +39,7 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
     failed: chunk.rows.length - imagesSubmitted - limited.length,
     skipped: limited.length,
     limit_hit: result.limitReached,
-    error: run.dryRun
-      ? (dryRunError(imagesSubmitted, result.error) ?? result.refusalReason)
-      : composeHistoryError(result.error ?? result.refusalReason, files),
+    error: run.dryRun ? dryRunError(imagesSubmitted, error) : composeHistoryError(error, files),
     failed_files: failedNames.length > 0 ? failedNames.map(pathOf) : undefined,
     failure_reasons: reasons,
     deferred_files: limited.map(pathOf),

@@ -13,7 +13,6 @@ import {
 } from '../../portal/batch-files';
 import { type IngestedIndex, readIngestedIndex } from '../../portal/leftovers/accepted';
 import { log } from '../../portal/log';
-import { MAX_KEYWORDS } from '../../portal/media';
 import {
   getOverLimitFilenames,
   type TrimScope,
@@ -142,10 +141,10 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
   const { page, isVideo, files, onStep, trimScope } = batch;
   const attempt = `attempt ${found.attemptNo}`;
   onStep('trim-keywords', 'Re-trimming keywords before the next attempt…');
-  const { trimmed } = await trimOverLimitKeywords(page, isVideo, MAX_KEYWORDS, onStep, trimScope);
+  const { trimmed } = await trimOverLimitKeywords(page, isVideo, onStep, trimScope);
   if (trimmed > 0) log(`re-trim before ${attempt}: ${trimmed} file(s) trimmed`);
 
-  const overCap = await getOverLimitFilenames(page, isVideo, MAX_KEYWORDS, trimScope);
+  const overCap = await getOverLimitFilenames(page, isVideo, trimScope);
   const overKeys = new Set([...overCap].map(shutterstockNameKey));
   const over = names.filter((name) => overKeys.has(shutterstockNameKey(name)));
   holdBack(files, over, { kind: 'over-keyword-cap' });

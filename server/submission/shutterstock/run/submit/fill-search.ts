@@ -4,7 +4,7 @@
  */
 
 /** Counts only refused attempts. Halving a hundred files down to one takes seven. */
-const DEFAULT_MAX_ATTEMPTS = 24;
+const MAX_ATTEMPTS = 24;
 
 export interface AttemptAnswer {
   accepted: string[];
@@ -14,7 +14,6 @@ export interface AttemptAnswer {
 export interface FillOptions {
   /** May shrink the attempts, but only the portal's own word ends the search. */
   predictedRemaining?: number;
-  maxAttempts?: number;
   signal?: AbortSignal;
   log?(line: string): void;
 }
@@ -33,7 +32,7 @@ export interface FillResult {
 export async function fillRemainingQuota(
   batch: readonly string[],
   attempt: (names: string[]) => Promise<AttemptAnswer>,
-  { predictedRemaining = Infinity, maxAttempts = DEFAULT_MAX_ATTEMPTS, signal, log }: FillOptions = {},
+  { predictedRemaining = Infinity, signal, log }: FillOptions = {},
 ): Promise<FillResult> {
   const fill: FillResult = {
     submitted: [],
@@ -51,7 +50,7 @@ export async function fillRemainingQuota(
 
   while (fill.held.length > 0) {
     if (signal?.aborted) return { ...fill, stoppedEarly: 'aborted' };
-    if (refusals >= maxAttempts) return { ...fill, stoppedEarly: 'budget' };
+    if (refusals >= MAX_ATTEMPTS) return { ...fill, stoppedEarly: 'budget' };
     const fitting = Math.floor(Math.min(fill.held.length, upper, Math.ceil(lastRefused / 2), ceiling));
     if (fitting < 1 && fill.limitConfirmed) break;
     const size = Math.max(1, fitting);

@@ -8,15 +8,12 @@ interface ScanAllStatusBarProps {
   folderPath: string;
   /** Once the outcome could be read. */
   onSettled: () => void;
-  settleDelayMs?: number;
 }
 
+const SETTLE_DELAY_MS = 600;
+
 /** Reads everything below a folder, with a thin strip to tell of it. */
-export function ScanAllStatusBar({
-  folderPath,
-  onSettled,
-  settleDelayMs = 600,
-}: ScanAllStatusBarProps): ReactElement {
+export function ScanAllStatusBar({ folderPath, onSettled }: ScanAllStatusBarProps): ReactElement {
   const state = useScanAllStream(folderPath);
   const headline = useScanHeadline(state);
   const isOver = state.done || state.failed;
@@ -24,9 +21,9 @@ export function ScanAllStatusBar({
   const latest = useLatest(onSettled);
   useEffect(() => {
     if (!isOver) return;
-    const timer = setTimeout(() => latest.current(), settleDelayMs);
+    const timer = setTimeout(() => latest.current(), SETTLE_DELAY_MS);
     return () => clearTimeout(timer);
-  }, [isOver, settleDelayMs]);
+  }, [isOver]);
 
   return (
     <div role="status" className="border-t bg-controls text-sm" title={folderPath}>

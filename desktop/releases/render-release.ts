@@ -7,14 +7,7 @@ import { launchChrome } from '../../server/lib/chrome';
 import { isAtOrBelow } from '../../server/lib/path-key';
 import { writeWhole } from '../../server/services/releases/library-files';
 import { getReleasesRoot } from '../../server/services/releases/model-release-paths';
-import {
-  JPG_SCALE,
-  PAGE_HEIGHT,
-  PAGE_WIDTH_CSS,
-  pagePath,
-  planPages,
-  USABLE_PAGE_HEIGHT,
-} from './page-geometry';
+import { JPG_SCALE, PAGE_HEIGHT, PAGE_WIDTH_CSS, pagePath, planPages } from './page-geometry';
 
 const JPEG_QUALITY = 92;
 
@@ -68,13 +61,8 @@ async function openDocument(browser: Browser, html: string): Promise<Page> {
 
 async function photographPages(page: Page): Promise<Uint8Array[]> {
   const pictures: Uint8Array[] = [];
-  for (const rectangle of planPages(await page.evaluate(measureContent), USABLE_PAGE_HEIGHT, JPG_SCALE)) {
-    const clip = {
-      x: 0,
-      y: rectangle.top / JPG_SCALE,
-      width: PAGE_WIDTH_CSS,
-      height: rectangle.height / JPG_SCALE,
-    };
+  for (const { top, height } of planPages(await page.evaluate(measureContent))) {
+    const clip = { x: 0, y: top, width: PAGE_WIDTH_CSS, height };
     pictures.push(await page.screenshot({ type: 'jpeg', quality: JPEG_QUALITY, clip }));
   }
   return pictures;

@@ -16,7 +16,6 @@ import {
   storeReadOf,
 } from '../../services/status-controller';
 import { collectImagesRecursive } from '../../submission/core/files/collect-images';
-import { ALL_MEDIA_EXTENSIONS } from '../../submission/core/pipeline-shared';
 import { readFolderStatus } from './folder-status';
 import { forTrackedAgency, plainError } from './plain-answers';
 
@@ -81,7 +80,7 @@ function forWholeTree(action: string, write: (agency: TrackedAgency, paths: stri
     if (!(await folderExists(folder))) return plainError(ctx, 400, "Missing or invalid 'folder'.");
     const log = getLogger(agency);
     try {
-      const paths = await collectImagesRecursive(folder, ALL_MEDIA_EXTENSIONS);
+      const paths = await collectImagesRecursive(folder);
       log.info(`${agency} ${action}: ${paths.length} images in ${folder}`);
       ctx.body = { succeeded: await write(agency, paths), failed: 0 } satisfies StatusWriteAnswer;
     } catch (error) {

@@ -37,7 +37,7 @@ export function hasExtension(name: string, extensions: ReadonlySet<string>): boo
 
 /** The sorted names of the media directly in a folder. Fails when the folder cannot be read. */
 export async function listMediaFiles(folder: string): Promise<string[]> {
-  return (await resolvePipelineFiles(folder, [], ALL_MEDIA_EXTENSIONS)).map((file) => file.basename);
+  return (await resolvePipelineFiles(folder, [])).map((file) => file.basename);
 }
 
 /**
@@ -47,16 +47,15 @@ export async function listMediaFiles(folder: string): Promise<string[]> {
 export async function resolvePipelineFiles(
   folder: string,
   files: readonly string[] | undefined,
-  extensions: ReadonlySet<string> = ALL_MEDIA_EXTENSIONS,
 ): Promise<PipelineFile[]> {
   const paths = files?.length
     ? files.map((entry) => (isAbsoluteEntry(entry) ? storedForm(entry) : join(folder, entry)))
     : await scan(folder);
-  if (files?.length && !paths.some((path) => hasExtension(path, extensions))) {
-    const kinds = [...extensions].map((extension) => extension.slice(1)).join(', ');
+  if (files?.length && !paths.some((path) => hasExtension(path, ALL_MEDIA_EXTENSIONS))) {
+    const kinds = [...ALL_MEDIA_EXTENSIONS].map((extension) => extension.slice(1)).join(', ');
     throw new Error(`Nothing was submitted: agencies take only these kinds of files: ${kinds}`);
   }
-  const isMedia = (path: string) => hasExtension(path, extensions) && isUserEntry(basename(path));
+  const isMedia = (path: string) => hasExtension(path, ALL_MEDIA_EXTENSIONS) && isUserEntry(basename(path));
   const found: PipelineFile[] = [];
   for await (const portion of inTurns(paths.filter(isMedia))) {
     for (const path of await Promise.all(portion.map(whereItIs))) if (path) found.push(pipelineFileAt(path));

@@ -28,7 +28,11 @@ export function OperateStatusTabs({
           <Tabs.Trigger
             key={tab}
             value={tab}
-            className="flex min-w-0 flex-1 basis-0 flex-col items-center gap-0.5 border-b-2 border-transparent px-2 pt-1.5 pb-1 tabular-nums hover:bg-hover focus-visible:-outline-offset-2 data-[state=active]:border-primary data-[state=active]:bg-hover"
+            className={cn(
+              'flex min-w-0 flex-1 basis-0 flex-col items-center gap-0.5 border-b-2 border-transparent px-2 pt-1.5 pb-1 tabular-nums hover:bg-hover focus-visible:-outline-offset-2 data-[state=active]:border-primary data-[state=active]:bg-hover',
+              // Tells two counts.
+              tab === 'all' && 'grow-[1.2]',
+            )}
           >
             <span
               className={cn(

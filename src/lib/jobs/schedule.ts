@@ -32,9 +32,9 @@ export async function fetchScheduleRows(): Promise<ScheduledSubmission[]> {
   return schedules;
 }
 
-/** Resolves to the number of rows made: a file that the agency has already gets none. */
-export async function postSchedule(request: ScheduleRequest): Promise<number | null> {
-  return (await ask<{ created?: number }>('POST', request)).created ?? null;
+/** A file that the agency has already gets no row. */
+export async function postSchedule(request: ScheduleRequest): Promise<void> {
+  await ask('POST', request);
 }
 
 export async function deleteSchedules(keys: Keys, numbers?: FileNumbers): Promise<void> {

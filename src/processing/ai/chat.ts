@@ -10,7 +10,6 @@ const HISTORY_LENGTH = 10;
 
 export interface ChatMessage extends ChatTurn {
   id: string;
-  timestamp: number;
 }
 
 interface AiChat {
@@ -24,8 +23,7 @@ interface AiChat {
 let counter = 0;
 
 function messageOf(role: ChatTurn['role'], content: string): ChatMessage {
-  const timestamp = Date.now();
-  return { id: `chat-${timestamp}-${++counter}`, role, content, timestamp };
+  return { id: `chat-${++counter}`, role, content };
 }
 
 /** A conversation with the model. It belongs to no file: each message brings its own picture. */

@@ -28,34 +28,26 @@ const t: Translate = (key, values) => i18next.t(key, { ns: 'workspace', ...value
 
 interface ScheduleResult extends ScheduleRequest {
   ok: boolean;
-  created: number | null;
-  requested: number;
 }
 
 /** One after the other; a failed request does not stop the rest. */
 export async function createSchedulePlan(requests: readonly ScheduleRequest[]): Promise<ScheduleResult[]> {
   const results: ScheduleResult[] = [];
   for (const request of requests) {
-    const outcome = await postSchedule(request).then(
-      (created) => ({ ok: true, created }),
+    const ok = await postSchedule(request).then(
+      () => true,
       (error) => {
         if (leftFileIn(error)) notify.error(describeServerError(error, t));
-        return { ok: false, created: null };
+        return false;
       },
     );
-    results.push({ ...request, ...outcome, requested: request.filePaths.length });
+    results.push({ ...request, ok });
   }
   await refreshSchedules();
   return results;
 }
 
-interface RescheduleOutcome {
-  requested: number;
-  moved: number;
-  ok: boolean;
-}
-
-export async function reschedule(keys: Keys, time: ScheduleTime): Promise<RescheduleOutcome> {
+export async function reschedule(keys: Keys, time: ScheduleTime): Promise<{ moved: number; ok: boolean }> {
   const movedKeys = await moveSchedules(keys, time).catch(() => null);
   const [requested, moved] = [keys.length, movedKeys?.length ?? 0];
   if (!movedKeys) notify.error(t('schedule.rescheduleFailed'));
@@ -63,7 +55,7 @@ export async function reschedule(keys: Keys, time: ScheduleTime): Promise<Resche
   else if (moved < requested) notify.warning(t('schedule.rescheduleShortfall', { moved, requested }));
   settleMissed(movedKeys ?? []);
   await refreshSchedules();
-  return { requested, moved, ok: movedKeys !== null };
+  return { moved, ok: movedKeys !== null };
 }
 
 /** `chosen` are the numbers of the files, where it was they that somebody chose. */

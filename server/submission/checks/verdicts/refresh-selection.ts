@@ -4,12 +4,11 @@ import type { StatusRefreshTarget } from '../../../../common/agencies/status-ref
 import { isVideoFile } from '../../../services/sources/scanner';
 import { type Statuses, storeReadOf } from '../../../services/status-controller';
 import { collectImagesRecursive } from '../../core/files/collect-images';
-import { ALL_MEDIA_EXTENSIONS } from '../../core/pipeline-shared';
 import type { StatusRefresher, StatusRefreshItem } from '../../core/verdict-readers';
 
 /** Listed files are taken as they are, whatever their kind and whether or not they exist. */
 export async function pathsOfTarget(target: StatusRefreshTarget): Promise<string[]> {
-  return 'files' in target ? target.files : collectImagesRecursive(target.folder, ALL_MEDIA_EXTENSIONS);
+  return 'files' in target ? target.files : collectImagesRecursive(target.folder);
 }
 
 export function selectItemsToRefresh(

@@ -8,10 +8,10 @@ import { ScrollArea, Separator } from '../../ui/display';
 import { DebugLogCard } from './DebugLogCard';
 import { WHATS_NEW } from './whats-new';
 
-export function AboutDialog({ open, onClose }: { open: boolean; onClose: () => void }): ReactElement {
+export function AboutDialog({ onClose }: { onClose: () => void }): ReactElement {
   const { t } = useTranslation('common');
   return (
-    <Dialog open={open} onClose={onClose} title="Corvalo" width={384}>
+    <Dialog open onClose={onClose} title="Corvalo" width={384}>
       <DialogBody className="flex flex-col gap-3 pt-1">
         <div className="select-text">
           <div>{t('about.version', { version: APP_VERSION })}</div>

@@ -21,5 +21,5 @@ export function AboutHost(): ReactNode {
     };
   }, []);
 
-  return open && <AboutDialog open onClose={() => setOpen(false)} />;
+  return open && <AboutDialog onClose={() => setOpen(false)} />;
 }

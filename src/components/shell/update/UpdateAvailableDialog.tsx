@@ -7,7 +7,6 @@ import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 
 interface UpdateAvailableDialogProps {
-  open: boolean;
   version: string;
   highlights: readonly string[];
   /** Empty where there is nothing to download. */
@@ -16,7 +15,6 @@ interface UpdateAvailableDialogProps {
 }
 
 export function UpdateAvailableDialog({
-  open,
   version,
   highlights,
   downloadUrl,
@@ -30,7 +28,7 @@ export function UpdateAvailableDialog({
     onDismiss();
   };
   return (
-    <Dialog open={open} onClose={onDismiss} title={t('update.modalTitle', { version })} initialFocus={news}>
+    <Dialog open onClose={onDismiss} title={t('update.modalTitle', { version })} initialFocus={news}>
       <DialogBody className="flex flex-col gap-2">
         <h3 ref={news} tabIndex={-1} className="font-medium outline-none">
           {t('update.whatsNewHeading')}

@@ -40,7 +40,7 @@ export function UpdateNotifier(): ReactElement {
   const update: AvailableUpdate | null = state.kind === 'available' && !dismissed ? state : null;
   return (
     <>
-      {update && <UpdateAvailableDialog open {...update} onDismiss={() => setDismissed(true)} />}
+      {update && <UpdateAvailableDialog {...update} onDismiss={() => setDismissed(true)} />}
       {notice && <ResultNotice result={notice} onClose={() => setNotice(null)} />}
     </>
   );

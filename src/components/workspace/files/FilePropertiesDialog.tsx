@@ -16,38 +16,35 @@ const MEDIA_TYPE_LABELS: Readonly<Record<MediaType, string>> = {
 };
 
 interface FilePropertiesDialogProps {
-  file: GridFile | null;
-  open: boolean;
-  onOpenChange: (open: boolean) => void;
+  file: GridFile;
+  onClose: () => void;
 }
 
-export function FilePropertiesDialog({ file, open, onOpenChange }: FilePropertiesDialogProps): ReactElement {
+export function FilePropertiesDialog({ file, onClose }: FilePropertiesDialogProps): ReactElement {
   const { t } = useTranslation(['workspace', 'common']);
   const minKeywords = useReadyMinKeywords();
-  const close = () => onOpenChange(false);
   return (
     <Dialog
-      open={open && file !== null}
-      onClose={close}
+      open
+      onClose={onClose}
       title={
-        <span className="block truncate" title={file?.name}>
-          {file?.name}
+        <span className="block truncate" title={file.name}>
+          {file.name}
         </span>
       }
     >
       <DialogBody>
         <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1.5">
-          {file &&
-            propertyRows(file, minKeywords, t).map(([label, value]) => (
-              <PropertyRow key={label} label={label}>
-                {value}
-              </PropertyRow>
-            ))}
-          {file && <AgencyFileIdRows file={file} variant="properties" />}
+          {propertyRows(file, minKeywords, t).map(([label, value]) => (
+            <PropertyRow key={label} label={label}>
+              {value}
+            </PropertyRow>
+          ))}
+          <AgencyFileIdRows file={file} variant="properties" />
         </dl>
       </DialogBody>
       <DialogFooter>
-        <Button onClick={close}>{t('common:button.close')}</Button>
+        <Button onClick={onClose}>{t('common:button.close')}</Button>
       </DialogFooter>
     </Dialog>
   );

@@ -108,11 +108,7 @@ export function useFileActions(
     <>
       <RenameDialog {...rename.dialogProps} />
       {propertiesFile && (
-        <FilePropertiesDialog
-          file={propertiesFile}
-          open
-          onOpenChange={(open) => !open && setPropertiesFile(null)}
-        />
+        <FilePropertiesDialog file={propertiesFile} onClose={() => setPropertiesFile(null)} />
       )}
       {fpsFix.dialogProps.open && <FpsFixDialog {...fpsFix.dialogProps} />}
       {mute.dialogProps.open && <MuteAudioDialog {...mute.dialogProps} />}

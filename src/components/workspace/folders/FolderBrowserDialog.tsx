@@ -10,18 +10,17 @@ import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { ScrollArea } from '../../ui/display';
 
 interface FolderBrowserDialogProps {
-  open: boolean;
   onClose: () => void;
   onSelect: (path: string) => void;
 }
 
 /** Chooses a folder of the computer that the server runs on, where no dialog of the system can. */
-export function FolderBrowserDialog({ open, ...rest }: FolderBrowserDialogProps): ReactElement {
+export function FolderBrowserDialog(props: FolderBrowserDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
   const list = useRef<HTMLDivElement>(null);
   return (
-    <Dialog open={open} onClose={rest.onClose} title={t('folderBrowser.title')} initialFocus={list}>
-      <Browser {...rest} list={list} />
+    <Dialog open onClose={props.onClose} title={t('folderBrowser.title')} initialFocus={list}>
+      <Browser {...props} list={list} />
     </Dialog>
   );
 }
@@ -32,7 +31,7 @@ interface Level {
   from: string | null;
 }
 
-interface BrowserProps extends Omit<FolderBrowserDialogProps, 'open'> {
+interface BrowserProps extends FolderBrowserDialogProps {
   list: RefObject<HTMLDivElement | null>;
 }
 

@@ -44,7 +44,6 @@ export function useAddWorkspaceFolder({
 
   const browserDialog = browsingFor && (
     <FolderBrowserDialog
-      open
       onClose={() => setBrowsingFor(null)}
       onSelect={(path) => void add(path, browsingFor.groupId)}
     />
@@ -56,6 +55,6 @@ export function useAddWorkspaceFolder({
 function useScanDialog(): { triggerScan: (folder: string) => void; scanDialog: ReactElement | null } {
   const [folder, setFolder] = useState<string | null>(null);
   const close = useCallback(() => setFolder(null), []);
-  const scanDialog = folder === null ? null : <ScanAllDialog open folderPath={folder} onClose={close} />;
+  const scanDialog = folder === null ? null : <ScanAllDialog folderPath={folder} onClose={close} />;
   return { triggerScan: setFolder, scanDialog };
 }

@@ -34,9 +34,7 @@ export interface FolderMoveRequest extends MoveRequest {
 
 interface FolderMoveResult {
   source: string;
-  target: string;
   newPath: string;
-  updateContentType: boolean;
   consent?: MoveConsent | null;
 }
 
@@ -113,7 +111,7 @@ export function useFolderMove(options: FolderMoveOptions = {}): FolderMove {
         } else if (error) {
           notify.error(folderMoveErrorText(error, t));
         } else {
-          const result = { source, target, newPath, updateContentType, consent };
+          const result = { source, newPath, consent };
           if (typeFailed) notify.error(t('workspace:folderTree.retypeFailed'));
           follow('screen', () => latest.current.onFolderMoved?.(result));
           forgetMovedFolder(queryClient, source, target);

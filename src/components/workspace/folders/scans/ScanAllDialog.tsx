@@ -7,17 +7,16 @@ import { useScanAllStream } from './scan-all-stream';
 import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './scan-progress';
 
 interface ScanAllDialogProps {
-  open: boolean;
   folderPath: string;
   onClose: () => void;
 }
 
 /** Reads everything below a folder while the user watches. */
-export function ScanAllDialog({ open, ...rest }: ScanAllDialogProps): ReactElement | null {
-  return open ? <RunningScan key={rest.folderPath} {...rest} /> : null;
+export function ScanAllDialog(props: ScanAllDialogProps): ReactElement {
+  return <RunningScan key={props.folderPath} {...props} />;
 }
 
-function RunningScan({ folderPath, onClose }: Omit<ScanAllDialogProps, 'open'>): ReactElement {
+function RunningScan({ folderPath, onClose }: ScanAllDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
   const state = useScanAllStream(folderPath);
   const headline = useScanHeadline(state);

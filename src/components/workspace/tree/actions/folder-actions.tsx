@@ -218,7 +218,7 @@ export function useFolderActions(options: FolderActionsOptions): {
           />
         );
       case 'scan':
-        return <ScanAllDialog open folderPath={path} onClose={close} />;
+        return <ScanAllDialog folderPath={path} onClose={close} />;
     }
   };
 

@@ -60,6 +60,7 @@ async function foldersChangedBy(work: () => Promise<unknown>): Promise<string[]>
   let leave = () => {};
   subscribe({
     closed: false,
+    isRead: true,
     send: () => {},
     write: (frame) => folders.push(JSON.parse(frame.replace('data: ', '')).folder),
     end: () => {},

@@ -7,7 +7,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Agent, fetch, type RequestInit } from 'undici';
 import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
-import { busEmit, hasBusSubscribers } from '../../server/lib/http/event-bus';
+import { busEmit, hasBusReader, hasBusSubscribers } from '../../server/lib/http/event-bus';
 import { broadcastFolderChange } from '../../server/services/library/folders/folder-events';
 import { outwaitMidnight } from '../midnight';
 
@@ -169,11 +169,14 @@ describe('the installed server', () => {
       await start({ staticDir: process.env.HOME, allowH2 });
       const page = await openEvents();
       await page.next();
+      expect(hasBusReader()).toBe(true);
       const follower = await call('/api/folders/events');
       const news = 'x'.repeat(2 ** 20);
       for (let sent = 0; sent < 40; sent++) {
         broadcastFolderChange(news);
         await nextTurn();
+        // Still there, but what is told only once waits for somebody who reads.
+        if (sent === 24) expect([hasBusSubscribers(), hasBusReader()]).toEqual([true, false]);
       }
       expect(hasBusSubscribers()).toBe(false);
 

@@ -13,5 +13,10 @@ export function hasBusSubscribers(): boolean {
   return pages.size > 0;
 }
 
+/** For what is told only once: whether a page is there that reads its news. */
+export function hasBusReader(): boolean {
+  return pages.hasReader;
+}
+
 /** Adds a page's stream until it closes, and gives the number of connected pages. */
 export const subscribeBus = pages.join;

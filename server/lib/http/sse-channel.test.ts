@@ -6,6 +6,7 @@ function listener() {
   const closers: (() => void)[] = [];
   const stream: EventStream = {
     closed: false,
+    isRead: true,
     send: () => {},
     write: (frame) => frames.push(frame),
     end: () => {

@@ -5,6 +5,8 @@ import type { Context } from 'koa';
 export interface EventStream {
   /** True once the stream was ended or its client went away. */
   readonly closed: boolean;
+  /** Nothing waits for the client. A frozen page reads nothing, and may never get what is sent to it. */
+  readonly isRead: boolean;
   /** Sends one event: an object, as one line of JSON. */
   send(event: object): void;
   /** Sends a frame that `frameOf` made, so that one text can serve many streams. */
@@ -61,6 +63,9 @@ export function setupSse(ctx: Context, { unreadLimit = Infinity }: StreamOptions
     get closed() {
       return closed || res.writableEnded;
     },
+    get isRead() {
+      return res.writableLength === 0;
+    },
     send: (event) => write(frameOf(event)),
     write,
     end: () => {
@@ -83,6 +88,8 @@ export function hasClosed({ res, writable }: Context): boolean {
 /** Streams that all get the same events. */
 interface Audience {
   readonly size: number;
+  /** Whether one of them is read. */
+  readonly hasReader: boolean;
   /** Adds a stream until it closes, and gives the number there are now. */
   join(stream: EventStream, onLeave?: (remaining: number) => void): number;
   /** Costs nothing while nobody listens. */
@@ -94,6 +101,9 @@ export function createAudience(): Audience {
   return {
     get size() {
       return streams.size;
+    },
+    get hasReader() {
+      return [...streams].some((stream) => stream.isRead);
     },
     join(stream, onLeave) {
       streams.add(stream);

@@ -46,9 +46,12 @@ test('a drive that has gone away holds up no tile whose time the page knows, and
   expect(stat).not.toHaveBeenCalled();
 
   markOutdatedThumbnails();
-  const waiting = [tile(0), tile(mtimeMs)];
+  const waiting = [tile(0), tile(mtimeMs), tile(0)];
   await vi.waitFor(() => expect(stat).toHaveBeenCalledTimes(2));
+  // The third one leaves the rest of the system's few threads to other drives.
+  expect((await send('GET', '/api/thumbnails')).status).toBe(400);
+  expect(stat).toHaveBeenCalledTimes(2);
   expect(vi.mocked(statSync).mock.calls.filter(([path]) => path === photo)).toEqual([]);
   outage.abort();
-  expect(await Promise.all(waiting)).toEqual([500, 500]);
+  expect(await Promise.all(waiting)).toEqual([500, 500, 500]);
 });

@@ -3,6 +3,7 @@ import { basename } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import type { MediaType, SourceCheck } from '../../../common/library/records';
+import { createSlotPool } from '../../../common/slot-pool';
 import { isOnlyInCloud } from '../../lib/entries';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
@@ -41,8 +42,7 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   // Where the page knows the file's time, nobody asks the disk. A search may know none, and says 0.
   const time = Number(textOf(ctx.query.t));
   const cached =
-    (time > 0 && findThumbnailOf(path, time, size)) ||
-    (await findCachedThumbnail(path, size).catch(() => noteSourceReadFailure(path)));
+    (time > 0 && findThumbnailOf(path, time, size)) || (await looks.run(() => lookAtSource(path, size)));
   if (cached) {
     logTile(`cache-hit serve → ${cached}`);
     return sendThumb(ctx, cached);
@@ -67,6 +67,18 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
     answerFailure(ctx, error, name, client.aborted);
   }
 });
+
+/**
+ * Each look at a drive that has just gone away takes one of the four threads that Node has for files, for as long as
+ * the system likes. The others are for whoever works elsewhere.
+ */
+const looks = createSlotPool(2);
+
+async function lookAtSource(path: string, size: number): Promise<string | null | undefined> {
+  // The look before this one may have found out.
+  if (await sourceReadGate(path)) return undefined;
+  return findCachedThumbnail(path, size).catch(() => void noteSourceReadFailure(path));
+}
 
 /** At most one batch runs: with the next folder nobody waits for the thumbnails of the last one any more. */
 let runningBatch: AbortController | undefined;

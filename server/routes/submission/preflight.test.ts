@@ -71,6 +71,13 @@ it('finds sound, and files without a category or a shoot date', async () => {
   expect(await answer('/api/shutterstock/preflight', files)).toEqual({
     missing: ['C:\\A\\none.jpg', '/unknown.jpg'],
   });
+  // The AI gives the folder's category to what it describes first.
+  writeFileSync(join(folder, 'data.txt'), 'category: Nature');
+  const [bare, asItIs] = [join(folder, 'bare.jpg'), join(folder, 'as it is.jpg')];
+  const toDescribe = [bare, '/unknown.jpg'];
+  expect(
+    await ask('POST', '/api/shutterstock/preflight', { files: [...toDescribe, asItIs], toDescribe }),
+  ).toEqual([200, { missing: ['/unknown.jpg', asItIs] }]);
   expect(await answer('/api/getty/preflight', [broken, '/gone.jpg'])).toEqual({
     missing: [broken, '/gone.jpg'],
   });

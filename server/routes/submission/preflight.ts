@@ -33,10 +33,10 @@ preflightRoutes.post('/api/getty/preflight', async (ctx) => {
   }
 });
 
-preflightRoutes.post('/api/shutterstock/preflight', (ctx) => {
+preflightRoutes.post('/api/shutterstock/preflight', async (ctx) => {
   const files = filesOf(ctx);
   if (!files) return apiError(ctx, 400, 'shutterstockPreflight.invalidBody', FILES_BODY);
-  ctx.body = { missing: filesWithoutCategory(files) };
+  ctx.body = { missing: await filesWithoutCategory(files, filesOf(ctx, 'toDescribe')) };
 });
 
 preflightRoutes.post('/api/submission/audio-preflight', async (ctx) => {
@@ -90,7 +90,7 @@ preflightRoutes.get(
   }),
 );
 
-function filesOf(ctx: RouterContext): string[] | undefined {
-  const { files } = bodyOf(ctx);
+function filesOf(ctx: RouterContext, field = 'files'): string[] | undefined {
+  const files = bodyOf(ctx)[field];
   return Array.isArray(files) ? files.filter((entry) => typeof entry === 'string') : undefined;
 }

@@ -36,8 +36,6 @@ export function settleDependents(
   const jobs = new Map(getActiveJobs().map((job) => [job.id, job]));
   for (const step of dependents) {
     const isNext = step.dependsOn !== null && ids.has(step.dependsOn);
-    // The pass fails the step.
-    if (isNext && why.stopped) continue;
     const job = jobs.get(step.jobId)!;
     const isLost = (file: string) => lost.has(submitFileKey(job.folder, file));
     const hasLost = step.files.some(isLost);

@@ -325,7 +325,8 @@ describe('stopping', () => {
     endRun('ai');
     expect(getJob(job.id)).toBeUndefined();
     expect(getStepsForJob(waiting.id)).toMatchObject([{ status: 'error', error: 'dependency failed' }]);
-    expect(taskStates()).toEqual(['ai running']);
+    expect(taskStates()).toEqual(['ai running', 'adobe stopped']);
+    expect(cardOf('adobe', 'stopped').leftBehind).toEqual({ files: ['0.jpg'], stopped: true });
   });
 
   test('an error counts for a stopping step, and no report for one that is over', () => {

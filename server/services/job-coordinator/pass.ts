@@ -144,8 +144,9 @@ function claimAndExecute(step: JobStep, job: Job): void {
 function pathsForAi({ id: stepId, files }: JobStep, { intent, folder }: Job): string[] {
   const all = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
   const paths = withoutDescribed(stepId, all);
-  if (intent !== 'tavik-submit') return paths;
-  // These files were incomplete when the job began. One that is ready by now was described by other work, or by hand.
+  // Only who asks for nothing but AI work wants new texts for a file that has some.
+  if (intent === 'ai-only') return paths;
+  // The others want files to be ready. By now some may have been described by other work, or by hand.
   const isReady = batchCheckMetadataStatus(paths);
   return paths.filter((path) => !isReady.get(normalizePath(path)));
 }

@@ -60,6 +60,13 @@ function restart(): void {
   recoverOnStartup();
 }
 
+function markReady(names: string[]): void {
+  const row = getDb().prepare(
+    "INSERT INTO image_metadata (file_path, file_mtime, title, description, keywords) VALUES (?, 0, 't', 'd', ?)",
+  );
+  for (const name of names) row.run(join('/p', name), JSON.stringify(namesOf(30)));
+}
+
 function endAllRuns(): void {
   while (runs.active.size > 0) for (const type of [...runs.active.keys()]) endRun(type);
 }
@@ -74,6 +81,18 @@ test('a resumed AI step leaves out the files that it had finished, also one rena
   expect(listTasks().map(({ files }) => files)).toEqual([[join('/p/b.jpg')]]);
   endAllRuns();
   expect(listUnfinished('described')).toEqual([]);
+});
+
+test('a file that has its texts by the turn of its AI step gets others only from a request for AI work', () => {
+  const intents = ['ai-only', 'tavik-submit', 'auto-watch', 'ai-only'] as const;
+  const names = intents.map((intent, at) => `${intent}-${at}.jpg`);
+  for (const [at, intent] of intents.entries())
+    createJob({ intent, agency: 'adobe', folder: '/p', files: [names[at]!] });
+  markReady(names);
+  endAllRuns();
+  const described = runs.started.flatMap(({ type, files }) => (type === 'ai' ? files : []));
+  expect(described).toEqual([names[0], names[3]].map((name) => join('/p', name!)));
+  expect(getActiveJobs()).toEqual([]);
 });
 
 describe('work that pages had queued', () => {
@@ -228,10 +247,7 @@ test('a run that the shutdown stops is resumed, without the files that are ready
   runs.active.get('ai')!.askedToStop = true;
   endRun('ai');
   expect(runs.started).toHaveLength(1);
-  const markReady = getDb().prepare(
-    "INSERT INTO image_metadata (file_path, file_mtime, title, description, keywords) VALUES (?, 0, 't', 'd', ?)",
-  );
-  for (const file of namesOf(26)) markReady.run(join('/p', file), JSON.stringify(namesOf(30)));
+  markReady(namesOf(26));
   restart();
   expect(getInterruptedJobs()).toMatchObject([{ id: job.id }]);
   resumeInterruptedJobs();
@@ -242,6 +258,14 @@ test('a run that the shutdown stops is resumed, without the files that are ready
 
 test.each<[string, number, (job: Job) => void]>([
   ['at a restart', 1, restart],
+  [
+    'at one of an earlier version',
+    1,
+    ({ id }) => {
+      getDb().prepare('DELETE FROM jobs WHERE id = ?').run(id);
+      restart();
+    },
+  ],
   [
     'after its stop',
     26,

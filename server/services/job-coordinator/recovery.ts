@@ -35,7 +35,9 @@ export function recoverOnStartup(): void {
     if (step.status === 'stopping') endStep(step, { status: 'stopped' });
     else updateStepStatus(step.id, 'queued');
   }
-  interrupted = getActiveJobs().filter(({ id }) => getStepHeads(id).some(({ status }) => !isTerminal(status)));
+  interrupted = getActiveJobs().filter(({ id }) =>
+    getStepHeads(id).some(({ status }) => !isTerminal(status)),
+  );
   for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
@@ -55,7 +57,8 @@ export function getInterruptedJobs(): InterruptedJob[] {
 export function resumeInterruptedJobs(): void {
   const ids = clearInterruptedJobs();
   // First, for what pages had queued may wait for the AI work of these jobs.
-  for (const job of ids.flatMap((id) => getJob(id) ?? [])) bridgeQueuedStepsForJob(job, getStepsForJob(job.id));
+  for (const job of ids.flatMap((id) => getJob(id) ?? []))
+    bridgeQueuedStepsForJob(job, getStepsForJob(job.id));
   resumeRequests();
   // Recovery has queued their steps again, and nothing would ever start or end those.
   stopJobs(ids.filter((id) => getJob(id)?.status === 'stopping'));

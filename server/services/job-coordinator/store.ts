@@ -90,13 +90,13 @@ export function clearFinishedJobs(): number {
 
 /**
  * Their steps go with them. A submission may name one that is done and still wait for other AI work on its files. It
- * forgets that step, or it would wait for ever.
+ * forgets that step, or it would wait for ever, as one does whose step an earlier version has deleted.
  */
 function deleteJobs(which: string, ...values: unknown[]): number {
   return inTransaction(() => {
     write(
       `UPDATE job_steps SET depends_on = NULL
-       WHERE status = 'pending' AND depends_on IN (SELECT id FROM job_steps WHERE status = 'done')`,
+       WHERE status = 'pending' AND depends_on NOT IN (SELECT id FROM job_steps WHERE status <> 'done')`,
     );
     return write(`DELETE FROM jobs WHERE ${which}`, ...values);
   });

@@ -89,6 +89,13 @@ describe('the rows', () => {
     expect(row()).toMatchObject({ status: 'done', last_error: null });
   });
 
+  it('only reads where nothing is to change, for another program may hold the index', () => {
+    createBulk({ filePaths: [FILE], agency: 'adobe', scheduledAt: NOON });
+    getDb().pragma('query_only = ON');
+    expect(reconcileSubmitted).not.toThrow();
+    getDb().pragma('query_only = OFF');
+  });
+
   it('lets go of what was done long ago, but not of what was due then', () => {
     const filePaths = ['done', 'today', 'missed'].map((name) => `/w/${name}.jpg`);
     createBulk({ filePaths, agency: 'adobe', scheduledAt: '2020-01-01 12:00' });

@@ -107,9 +107,9 @@ export function deleteByKeys(keys: Keys): void {
  * that was missed for months and is done today stays as long as any other.
  */
 export function reconcileSubmitted(): void {
-  prepared(
-    `DELETE FROM scheduled_submissions WHERE status = 'done' AND updated_at < datetime('now', '-90 days')`,
-  ).run();
+  const longDone = `FROM scheduled_submissions WHERE status = 'done' AND updated_at < datetime('now', '-90 days')`;
+  // Even a deletion of nothing has to wait for another program that writes, and the whole server with it.
+  if (prepared(`SELECT 1 ${longDone} LIMIT 1`).get()) prepared(`DELETE ${longDone}`).run();
   const waiting = getDb()
     .prepare<[string], string>(
       `SELECT file_path FROM scheduled_submissions WHERE agency = ? AND status IN ('pending', 'error')`,

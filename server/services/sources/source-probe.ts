@@ -199,7 +199,8 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
 
 /** What the promise gives, or "late" when it has given nothing by the deadline. */
 async function before<Outcome>(deadline: number, promise: Promise<Outcome>): Promise<Outcome | 'late'> {
-  const waited = await within(deadline - performance.now(), promise);
+  // Timers drop fractions. Whoever waits to the end must find it on record that the root is away.
+  const waited = await within(Math.ceil(deadline - performance.now()), promise);
   return waited.outcome === 'done' ? waited.value : 'late';
 }
 

@@ -71,11 +71,13 @@ function titledPaths(db: Database, paths: readonly string[]): Set<string> {
 
 async function writeTimestampedCsvs(folder: string, bodies: ReadonlyMap<CsvSuffix, string>) {
   const written: { kind: DreamstimeCsvKind; path: string }[] = [];
+  // By their names, both belong to one run.
+  const now = new Date();
   for (const kind of ['video', 'image'] as const) {
     const suffix = `dreamstime_${kind}` as const;
     const body = bodies.get(suffix);
     if (body !== undefined)
-      written.push({ kind, path: await writeRunCsv('dreamstime', folder, suffix, body) });
+      written.push({ kind, path: await writeRunCsv('dreamstime', folder, suffix, body, now) });
   }
   return written;
 }

@@ -7,9 +7,14 @@ import { announceSaved } from '../../lib/files/stored-metadata';
 import { type AdvancedSearch, createAdvancedSearch } from './advanced-search';
 
 let tellStatus: (event: { type: string; folder?: string; paths?: string[] }) => void;
+let resume = () => {};
 vi.mock('../../lib/client/event-bus', () => ({
   subscribeServerEvents: (_: string, listener: typeof tellStatus) => {
     tellStatus = listener;
+    return () => {};
+  },
+  onServerEventsResumed: (listener: typeof resume) => {
+    resume = listener;
     return () => {};
   },
 }));
@@ -214,6 +219,16 @@ it('reads a hit again that has been submitted, without a new search', async () =
   tellStatus({ type: 'status:changed', paths: ['/p/b.jpg', '/q/other.jpg'] });
   expect(asked('enrich').map(({ body }) => body.paths)).toEqual([['/p/b.jpg']]);
   expect(asked('list')).toHaveLength(1);
+});
+
+it('reads again what it shows once the connection is back, for of the time without it nobody tells', async () => {
+  await find('/p/a.jpg');
+  search.want(['/p/a.jpg']);
+  await vi.advanceTimersByTimeAsync(0);
+  const [first] = asked('enrich') as [Request];
+  await first.answer(recordsOf(first, 'old'));
+  resume();
+  expect(asked('enrich').map(({ body }) => body.paths)).toEqual([['/p/a.jpg'], ['/p/a.jpg']]);
 });
 
 it('reads a file again that was saved while the list was on its way', async () => {

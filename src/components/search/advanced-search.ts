@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { StatusEvent } from '../../../common/events';
 import { errorMessageOf } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
-import { subscribeServerEvents } from '../../lib/client/event-bus';
+import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/event-bus';
 import { fileNameOf } from '../../lib/files/paths';
 import { onMetadataSaved } from '../../lib/files/stored-metadata';
 import { FOLDER_REFETCH_EVENT_TYPES } from '../../lib/folders/listing/folder-refresh';
@@ -201,11 +201,17 @@ export function createAdvancedSearch(library: () => Library): AdvancedSearch {
         void hitDetails.reread(filesWithNewStatus(event).map(fileNameOf));
         noteChange();
       });
+      // What happened while the connection was gone is told to nobody.
+      const unfollowConnection = onServerEventsResumed(() => {
+        void hitDetails.reread([...store.get().details.keys()].map(fileNameOf));
+        noteChange();
+      });
       const unfollowSaves = onMetadataSaved((paths) => void hitDetails.reread(paths.map(fileNameOf)));
       const unfollowUploads = registerRunRefresh(hitDetails.reread);
       const unfollowAi = onAiFilesChanged((paths) => void hitDetails.reread(paths.map(fileNameOf)));
       return () => {
         unfollowStatus();
+        unfollowConnection();
         unfollowAi();
         unfollowUploads();
         unfollowSaves();

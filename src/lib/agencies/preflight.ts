@@ -18,8 +18,9 @@ export function audioPreflight(files: Paths): Promise<AudioPreflight> {
   return ask('/api/submission/audio-preflight', 'Audio preflight', { files }, { noisy: [] });
 }
 
-export function shutterstockPreflight(files: Paths): Promise<MissingPreflight> {
-  return ask('/api/shutterstock/preflight', 'Preflight check', { files }, { missing: [] });
+/** Of the files, those `toDescribe` go to the AI first. */
+export function shutterstockPreflight(files: Paths, toDescribe: Paths = []): Promise<MissingPreflight> {
+  return ask('/api/shutterstock/preflight', 'Preflight check', { files, toDescribe }, { missing: [] });
 }
 
 export function gettyPreflight(files: Paths): Promise<MissingPreflight> {
@@ -29,7 +30,7 @@ export function gettyPreflight(files: Paths): Promise<MissingPreflight> {
 async function ask<Lists extends object>(
   path: string,
   name: string,
-  request: { files: Paths; agency?: TrackedAgency },
+  request: { files: Paths; toDescribe?: Paths; agency?: TrackedAgency },
   empty: Lists,
 ): Promise<Lists> {
   if (request.files.length === 0) return empty;

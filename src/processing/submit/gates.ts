@@ -1,6 +1,7 @@
 import i18next from 'i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { DurationPreflight } from '../../../common/agencies/preflight';
+import type { EnrichedFile } from '../../../common/library/records';
 import { createSlotPool } from '../../../common/slot-pool';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import {
@@ -21,7 +22,7 @@ import { createStore, useField } from '../../lib/view/store';
  * reach the server lets everything through.
  */
 
-type GateFile = ChosenFile;
+type GateFile = ChosenFile & Pick<EnrichedFile, 'metadataComplete'>;
 
 /** What a check has found. */
 export type Finding =
@@ -65,20 +66,21 @@ export function leaveOutAiBlocked<File extends SchedulableFile>(
 export async function runGates<File extends GateFile>(
   agency: TrackedAgency,
   files: readonly File[],
+  { withoutAi = false } = {},
 ): Promise<readonly File[]> {
   const inTime = (await videoDurationGate(agency, files)) ?? [];
   const silent = (await audioGate(inTime)) ?? [];
-  return (await agencyGate(agency, silent)) ?? [];
+  return (await agencyGate(agency, silent, { withoutAi })) ?? [];
 }
 
 /** What only one agency asks for. */
 export async function agencyGate<File extends GateFile>(
   agency: TrackedAgency,
   files: readonly File[],
-  { othersGoOn = false } = {},
+  { othersGoOn = false, withoutAi = false } = {},
 ): Promise<readonly File[] | null> {
   const onlyFor = othersGoOn ? agency : undefined;
-  if (agency === 'shutterstock') return confirmShutterstockCategories(files, onlyFor);
+  if (agency === 'shutterstock') return confirmShutterstockCategories(files, withoutAi, onlyFor);
   return agency === 'getty' ? shootDateGate(files, onlyFor) : files;
 }
 
@@ -102,13 +104,17 @@ export const audioGate = <File extends GateFile>(files: readonly File[]) =>
 
 const confirmShutterstockCategories = <File extends GateFile>(
   files: readonly File[],
+  withoutAi: boolean,
   onlyFor?: TrackedAgency,
 ) =>
-  categoryGate(files, async (paths) => ({
-    gate: 'category',
-    paths: (await shutterstockPreflight(paths)).missing,
-    onlyFor,
-  }));
+  categoryGate(files, async (paths) => {
+    const toDescribe = withoutAi ? [] : files.filter((file) => file.metadataComplete === false);
+    const { missing } = await shutterstockPreflight(
+      paths,
+      toDescribe.map(({ path }) => path),
+    );
+    return { gate: 'category', paths: missing, onlyFor };
+  });
 
 const shootDateGate = <File extends GateFile>(files: readonly File[], onlyFor?: TrackedAgency) =>
   dateGate(files, async (paths) => ({

@@ -45,7 +45,7 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const hasWork = await runLocked(agency, async () => {
     const chosen = await filesAsStored(request.files);
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
-    const files = await runGates(agency, candidates);
+    const files = await runGates(agency, candidates, request);
     const options = files.length > 0 && (await prepareSubmit(agency));
     if (!options) return false;
     request.onLeaving?.(files.map(({ path }) => path));

@@ -294,6 +294,20 @@ it('drops what waits behind a task that is being skipped when all is stopped', a
   expect([rows.length, starts()]).toEqual([1, 1]);
 });
 
+it('stops also what has begun behind a skipped task since the page last looked', async () => {
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: paths(1) });
+  const job = { type: 'ai', batchGroup: 'job-1' } as const;
+  const [skipped, next] = [addRow({ ...job, status: 'running' }), addRow(job)];
+  await pass();
+  void page.skipTask('ai');
+  await pass(0);
+  Object.assign(skipped, { status: 'stopped' });
+  Object.assign(next, { status: 'running' });
+  void page.stopTask('ai');
+  await pass(0);
+  expect(next.status).toBe('stopping');
+});
+
 it.each([
   ['adobe', 'POST /api/microstock/adobe/pipeline/start', 'adobe is disabled in Settings'],
   ['ai', 'POST /api/ai/batch', 'AI batch already running'],

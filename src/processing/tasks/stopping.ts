@@ -6,6 +6,7 @@ import { fetchAiBatchStatus, requestAiBatchStop } from '../../lib/jobs/runs';
 import { pipelineRuns } from './agency/agency-tasks';
 import { runStampOf } from './agency/pipeline-state';
 import { abortAiStream } from './ai/ai-tasks';
+import { syncQueue } from './queue-sync';
 import { isUnderWay, isWaiting, type ProcessingTask } from './task';
 import { findStuckStoppingTasks, STUCK_STOPPING_MS } from './task-status';
 import {
@@ -29,7 +30,13 @@ export async function stopTask(type: TaskType): Promise<void> {
   deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
   const cancelled = cancelWaitingSteps(type);
   const task = taskUnderWay(type);
-  await (task?.status === 'running' ? stopRun(task, cancelled) : cancelled);
+  if (task?.status === 'running') return stopRun(task, cancelled);
+  await cancelled;
+  if (!task) return;
+  // It may be over by now, and the next one have begun. A first pass may leave out rows that are being deleted.
+  await syncQueue().then(syncQueue);
+  const next = taskUnderWay(type);
+  if (next?.status === 'running') await stopRun(next);
 }
 
 /** Stops only what runs; the next task of the type follows. */

@@ -202,6 +202,14 @@ describe('a run', () => {
     expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
   });
 
+  it('records which files a portal without its Create Batch button has not got, and why', async () => {
+    portal.state.plays.createButton = 'missing';
+    const { errors } = await run(await described(['a.jpg']));
+    expect(errors).toEqual([expect.stringMatching(/Create Batch button/)]);
+    expect(history()).toEqual([['none', 0, ['a.jpg']]]);
+    expect(getHistoryByAgency('getty')[0]?.error).toMatch(/Create Batch button/);
+  });
+
   it('holds back a file that the user has given another type during the upload', async () => {
     const files = await described(['a.jpg', 'news.jpg', 'dream.mp4']);
     const mark = (column: string, name: string) =>

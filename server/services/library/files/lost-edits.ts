@@ -1,5 +1,5 @@
 import type { LostEdit, StatusEvent } from '../../../../common/events';
-import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
+import { busEmit, hasBusReader } from '../../../lib/http/event-bus';
 
 /*
  * What was typed for a photo that is gone is shown by the page, so that it can be copied. A page that closes hears no
@@ -18,7 +18,7 @@ export function tellLostEdit(edit: LostEdit): void {
 }
 
 function tell(): void {
-  if (!hasBusSubscribers()) return;
+  if (!hasBusReader()) return;
   clearInterval(timer);
   timer = undefined;
   const payload: StatusEvent = { type: 'metadata:lost', edits: untold.splice(0) };

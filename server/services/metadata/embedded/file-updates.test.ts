@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
+import { busEmit, hasBusReader } from '../../../lib/http/event-bus';
 import { pathKey } from '../../../lib/path-key';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
@@ -23,7 +23,7 @@ vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   return { ...real, statfs: vi.fn(real.statfs) };
 });
-vi.mock('../../../lib/http/event-bus', () => ({ busEmit: vi.fn(), hasBusSubscribers: vi.fn(() => true) }));
+vi.mock('../../../lib/http/event-bus', () => ({ busEmit: vi.fn(), hasBusReader: vi.fn(() => true) }));
 vi.mock('../../../lib/http/file-news');
 
 let folder: string;
@@ -154,7 +154,7 @@ it('names what fails for good in one notice, once, when a page is there', async 
   ];
   chmodSync(locked, 0o444);
   const before = readFileSync(locked);
-  vi.mocked(hasBusSubscribers).mockReturnValueOnce(false);
+  vi.mocked(hasBusReader).mockReturnValueOnce(false);
   save([misnamed, locked, good], { title: 'Title' });
   await until(() => expect(busEmit).toHaveBeenCalled());
   const files = [

@@ -1,7 +1,7 @@
 import { stat, statfs } from 'node:fs/promises';
 import type { StatusEvent, UnwrittenFile } from '../../../../common/events';
 import { errorText } from '../../../lib/error-text';
-import { busEmit, hasBusSubscribers } from '../../../lib/http/event-bus';
+import { busEmit, hasBusReader } from '../../../lib/http/event-bus';
 import { checkSourceFor } from '../../sources/source-probe';
 
 /** No room, a drive that is away, a file or an index in use, a computer that is short of something. */
@@ -40,7 +40,7 @@ const TEXTS_BYTES = 64 * 1024;
 
 /** Tells the user, if there is one to tell. */
 export function tellUnwritten(files: UnwrittenFile[]): boolean {
-  if (!hasBusSubscribers()) return false;
+  if (!hasBusReader()) return false;
   const payload: StatusEvent = { type: 'metadata:write-failed', files };
   busEmit('status', { type: payload.type, payload });
   return true;

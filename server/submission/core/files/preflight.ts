@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { AudioPreflight, DurationPreflight } from '../../../../common/agencies/preflight';
 import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
@@ -8,6 +9,7 @@ import { withFfmpegSlot } from '../../../services/media/ffmpeg';
 import { updateVideoInfo } from '../../../services/media/stored-video-info';
 import { canProbe, hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
+import { readDataTxt } from '../../../services/metadata/folder-data';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { chunkedInQuery, getDb } from '../../../services/storage/database';
 import { getSetting } from '../../../services/storage/settings';
@@ -23,14 +25,27 @@ export async function filesWithoutShootDate(paths: readonly string[]): Promise<s
   return files.filter((path) => (dates.get(path)?.origin ?? 'mtime') === 'mtime');
 }
 
-export function filesWithoutCategory(paths: readonly string[]): string[] {
+/** The AI gives its folder's category to each file `toDescribe` before it is sent. */
+export async function filesWithoutCategory(
+  paths: readonly string[],
+  toDescribe: readonly string[] = [],
+): Promise<string[]> {
   const files = firstForms(paths);
   const rows = rowsOf<{ file_path: string }>(
     `SELECT file_path FROM image_metadata WHERE (category <> '' OR category2 <> '') AND file_path`,
     files,
   );
   const withCategory = new Set(rows.map((row) => normalizePath(row.file_path)));
-  return files.filter((path) => !withCategory.has(normalizePath(path)));
+  const missing = files.filter((path) => !withCategory.has(normalizePath(path)));
+
+  const described = new Set(toDescribe.map(normalizePath));
+  const folders = new Set(missing.filter((path) => described.has(normalizePath(path))).map(dirname));
+  const withHint = new Set<string>();
+  for (const folder of folders) {
+    const hints = await readDataTxt(folder).catch(() => null);
+    if (hints?.category || hints?.category2) withHint.add(folder);
+  }
+  return missing.filter((path) => !described.has(normalizePath(path)) || !withHint.has(dirname(path)));
 }
 
 /** A video that cannot be read holds no submission back. */

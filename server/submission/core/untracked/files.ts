@@ -58,8 +58,9 @@ export async function writeRunCsv(
   folder: string,
   suffix: string,
   body: string,
+  now?: Date,
 ): Promise<string> {
-  const path = resolve(placeNow(holder, folder), timestampedCsvName(safeCsvBase(folder), suffix, new Date()));
+  const path = resolve(placeNow(holder, folder), timestampedCsvName(safeCsvBase(folder), suffix, now));
   await writeFile(path, body);
   return path;
 }

@@ -44,7 +44,6 @@ export async function processChunk(
   const name = generateBatchName(contentType === 'video' ? 'Video_' : '');
   logRun(`Batch "${name}" is of type ${toGettySubmissionType(contentType)}`);
   const onStep = (step: string, message: string) => emitBrowser(emit, message, step);
-  const batchId = await createBatch(session.page, contentType, name, onStep, signal);
   const chunk: Chunk = {
     get page() {
       return session.page;
@@ -57,20 +56,18 @@ export async function processChunk(
     entries,
     label,
     startedAt,
-    batchId,
+    batchId: '',
     isForUser: run.options.dryRun,
     failed: new Map(),
     heldBack: new Map(),
     clicked: [],
   };
-  if (!batchId) {
+  try {
+    chunk.batchId = await createBatch(session.page, contentType, name, onStep, signal);
+    if (chunk.batchId) return await fillAndSubmit(run, chunk);
     emitError(emit, 'error', `Batch creation failed for ${contentType}${label}`);
     for (const entry of entries) failFile(chunk, entry, 'Batch creation failed');
-    return;
-  }
-
-  try {
-    await fillAndSubmit(run, chunk);
+    if (!run.options.dryRun) recordBrokenOff(run.options, chunk, 'Batch creation failed');
   } catch (error) {
     if (!run.options.dryRun && !chunk.isRecorded) {
       const reason = (await closedWindowText(session, errorText(error))) ?? errorText(error);

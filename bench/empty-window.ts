@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { launchChrome } from '../server/lib/chrome';
 
-/** All that a program must do to have a window: nothing stands behind it, and nothing is in it. */
+/* All that a program must do to have a window: nothing stands behind it, and nothing is in it. */
 
 const browser = await launchChrome({
   profile: join(process.cwd(), 'window-profile'),

@@ -3,7 +3,7 @@ import { createServer } from '../server/app';
 import { makeRunsInstant } from './instant-runs';
 import type { ServerState } from './running-server';
 
-/** The server in a process of its own, as users run it, which tells its parent how it is. */
+/* The server in a process of its own, as users run it, which tells its parent how it is. */
 
 const running = await createServer({ port: 0, staticDir: process.argv[2] });
 const delays = monitorEventLoopDelay({ resolution: 1 });

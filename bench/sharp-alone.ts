@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { timed } from './findings';
 
-/** Makes the same thumbnails as the server and does nothing else. One photo a core is the quickest way. */
+/* Makes the same thumbnails as the server and does nothing else. One photo a core is the quickest way. */
 
 const folder = process.argv[2]!;
 mkdirSync(folder);

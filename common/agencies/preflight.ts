@@ -2,7 +2,7 @@ import type { LimitHit } from '../jobs/history';
 import type { QuotaFigures } from '../reports/quota';
 import type { ReportMediaType } from '../reports/report';
 
-/** The answers of the checks before a submission. Paths come back as they were sent. */
+/* The answers of the checks before a submission. Paths come back as they were sent. */
 
 export interface DurationPreflight {
   tooShort: string[];

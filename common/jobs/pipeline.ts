@@ -1,6 +1,6 @@
 import type { ContentTypePick } from '../agencies/content-type';
 
-/** What a run to an agency tells while it works. */
+/* What a run to an agency tells while it works. */
 
 export type PipelineStage =
   'scanning' | 'recovery' | 'csv-generation' | 'uploading' | 'browser-submit' | 'completed' | 'error';

@@ -1,7 +1,7 @@
 import type { FailureKind, FailureReason } from './failure-reasons';
 import { ABORTED_ERROR, type ChunkFates } from './history';
 
-/** Why a scheduled file was not submitted. Server and page both write rows, and a row reads the same from either. */
+/* Why a scheduled file was not submitted. Server and page both write rows, and a row reads the same from either. */
 
 export const LIMIT_REACHED_MESSAGE = 'Weekly limit reached';
 export const FAILED_NO_DETAIL_MESSAGE = 'Submission failed';

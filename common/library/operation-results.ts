@@ -1,4 +1,4 @@
-/** What the library's HTTP API answers to work on many files: moving, renaming, fixing videos, cleaning up. */
+/* What the library's HTTP API answers to work on many files: moving, renaming, fixing videos, cleaning up. */
 
 import type { SourceCheck } from './records';
 

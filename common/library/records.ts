@@ -1,4 +1,4 @@
-/** Record types of the library's HTTP API, used by server and page alike. */
+/* Record types of the library's HTTP API, used by server and page alike. */
 
 import type { TrackedAgency, UntrackedAgency } from '../agencies/agencies';
 import type { KeywordChange } from './keyword-changes';

@@ -1,7 +1,7 @@
 import type { TrackedAgency } from '../agencies/agencies';
 import type { ContentTypeGroup, EnrichedFile, ImageStatus, MediaType, VideoFacts } from './records';
 
-/** What the search box and the search tab ask the server, and what it answers. */
+/* What the search box and the search tab ask the server, and what it answers. */
 
 export const SEARCH_FIELDS = ['filename', 'keywords', 'title', 'description'] as const;
 export const SUBMISSION_FILTERS = ['none', 'submittedNoId', 'submitted', 'approved', 'rejected'] as const;

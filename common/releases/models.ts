@@ -1,4 +1,4 @@
-/** The people in the pictures, their releases, and what the routes under /api/model-releases answer of them. */
+/* The people in the pictures, their releases, and what the routes under /api/model-releases answer of them. */
 
 import { isBirthDate } from './release-date';
 

@@ -7,7 +7,7 @@ import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
 import { syncQueue } from './tasks/queue-sync';
 
-/** Closing the window while work runs. */
+/* Closing the window while work runs. */
 
 interface Closing {
   /** While the user is asked: the work as it was when the request came. */

@@ -9,7 +9,7 @@ import type {
 import { EMPTY_METADATA } from '../../src/components/editor/several/merge-metadata';
 import { type Route, serve } from './serve';
 
-/** A server for the tests of the editors. It keeps records as the real one does and answers when it is told to. */
+/* A server for the tests of the editors. It keeps records as the real one does and answers when it is told to. */
 
 interface HeldRequest {
   method: string;

@@ -5,7 +5,7 @@ import type { EnrichedFile } from '../../common/library/records';
 import { createQueryClient } from '../../src/lib/client/query-client';
 import { initI18n } from '../../src/lib/text/i18n';
 
-/** A page around a hook or a component, and listings to show in it. */
+/* A page around a hook or a component, and listings to show in it. */
 
 initI18n();
 

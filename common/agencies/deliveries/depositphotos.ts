@@ -1,7 +1,7 @@
 import { groupBy } from '../../group-by';
 import type { RunCompletedEvent, RunMode, RunOutcome } from './untracked';
 
-/** What a Depositphotos run tells, and the rules by which server and page read its summary alike. */
+/* What a Depositphotos run tells, and the rules by which server and page read its summary alike. */
 
 export const DEPOSITPHOTOS_UPLOAD_METHOD_KEY = 'depositphotosPortalUpload';
 

@@ -1,6 +1,6 @@
 import type { CsvFtpFormat } from '../content-type';
 
-/** The user's own FTP, FTPS and SFTP servers, and the runs that send files to them. */
+/* The user's own FTP, FTPS and SFTP servers, and the runs that send files to them. */
 
 export const FTP_PROTOCOLS = ['ftp', 'ftps', 'sftp'] as const;
 export type FtpProtocol = (typeof FTP_PROTOCOLS)[number];

@@ -1,6 +1,6 @@
 import type { ContentTypePick } from '../content-type';
 
-/** What the runs to Dreamstime, Depositphotos and Pond5 have in common, and the marks that are set by hand. */
+/* What the runs to Dreamstime, Depositphotos and Pond5 have in common, and the marks that are set by hand. */
 
 export const RUN_MODES = ['upload-apply', 'apply-only'] as const;
 export type RunMode = (typeof RUN_MODES)[number];

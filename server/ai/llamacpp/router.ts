@@ -1,4 +1,4 @@
-/** Keeps one router running with the current preset. Only a process that is provably ours is ever ended. */
+/* Keeps one router running with the current preset. Only a process that is provably ours is ever ended. */
 
 import type { ServerStartResult } from '../../../common/ai/readiness';
 import { getLogger } from '../../lib/logger/registry';

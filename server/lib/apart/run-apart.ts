@@ -1,7 +1,7 @@
 import { errorText } from '../error-text';
 import { startScript } from './script-process';
 
-/**
+/*
  * Runs console programs from a small process of their own. Starting one holds the thread that does it, the longer the
  * larger its process is and the busier the machine, and the server has only one.
  */

@@ -1,4 +1,4 @@
-/** What a request carries may be of any type; these give a route the type it works with. */
+/* What a request carries may be of any type; these give a route the type it works with. */
 
 import { textOf } from '../../../common/json';
 

@@ -1,4 +1,4 @@
-/**
+/*
  * What counts as private in a logged text, and what is written in its place. The passes run in a fixed order,
  * each on the result of the one before.
  *

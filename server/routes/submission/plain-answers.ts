@@ -3,7 +3,7 @@ import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/ag
 import { errorText } from '../../lib/error-text';
 import { plainError } from '../../lib/http/plain-error';
 
-/** The agencies' routes answer an error as a text, not in the envelope: the page shows it as it comes. */
+/* The agencies' routes answer an error as a text, not in the envelope: the page shows it as it comes. */
 
 export { plainError };
 

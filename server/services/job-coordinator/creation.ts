@@ -25,7 +25,7 @@ import {
 } from './store';
 import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from './submit-coverage';
 
-/** Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
+/* Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
 
 const AI_SUB_BATCH_SIZE = 25;
 

@@ -14,7 +14,7 @@ import {
   updateStepStatus,
 } from './store';
 
-/** All that belongs to the end of a step or a job. None of it runs the pass. */
+/* All that belongs to the end of a step or a job. None of it runs the pass. */
 
 export const ROWS_PER_TURN = 1000;
 

@@ -1,4 +1,4 @@
-/**
+/*
  * The job coordinator: what a user asks for becomes a stored job of steps, of which one of each type runs at a
  * time. This is its door; `pass.ts` is where it decides.
  */

@@ -9,7 +9,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { isSuspended, slotWaitReason } from './setup';
 import { getPendingSubmitAgencies, listJobs, nextQueued } from './store';
 
-/** The live jobs as the pages get them. */
+/* The live jobs as the pages get them. */
 
 const subscribers = createAudience();
 

@@ -25,7 +25,7 @@ import {
   updateStepStatus,
 } from './store';
 
-/** Jobs outlive the process, their runs do not. The user says whether interrupted jobs go on. */
+/* Jobs outlive the process, their runs do not. The user says whether interrupted jobs go on. */
 
 let interrupted: Job[] = [];
 

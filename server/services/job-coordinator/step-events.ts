@@ -2,7 +2,7 @@ import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import type { JobIntent, TaskType } from '../../../common/jobs/jobs';
 import { getJob, type StepHead } from './store';
 
-/** Tells listeners in this process that a step has ended, and how each file of an AI step went. */
+/* Tells listeners in this process that a step has ended, and how each file of an AI step went. */
 
 export type StepEnd = { status: 'done' | 'stopped' } | { status: 'error'; error: string };
 

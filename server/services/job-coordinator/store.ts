@@ -3,7 +3,7 @@ import type { Job, JobStatus, JobStep, StepProgress, StepStatus, TaskType } from
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { getDb, prepared } from '../storage/database';
 
-/** The two tables of jobs and their steps. Nothing is decided here. */
+/* The two tables of jobs and their steps. Nothing is decided here. */
 
 type JobRow = Omit<Job, 'options'> & { options: string };
 type StepRow = Omit<JobStep, 'files' | 'progress'> & { files: string; progress: string | null };

@@ -9,7 +9,7 @@ import { requeueLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { type ActiveCheck, wiring } from './setup';
 import { getHoldingSteps, getStep, updateStepStatus } from './store';
 
-/** Bounds the two ways in which a step, or the task of a page, can hang: running with no run behind it, and stopping without end. */
+/* Bounds the two ways in which a step, or the task of a page, can hang: running with no run behind it, and stopping without end. */
 
 const WATCHDOG_INTERVAL_MS = 60_000;
 const WATCHDOG_STUCK_THRESHOLD_MS = 300_000;

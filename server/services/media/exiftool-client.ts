@@ -7,7 +7,7 @@ import { programFile } from '../../lib/program-dir';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { within } from '../../lib/waits';
 
-/** The one client of ExifTool, which keeps its processes open between tasks. */
+/* The one client of ExifTool, which keeps its processes open between tasks. */
 
 // Loaded when it is first needed: the start of the program is quicker without it.
 const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof import('exiftool-vendored');

@@ -6,7 +6,7 @@ import { runApart } from '../../lib/apart/run-apart';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 
-/** The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
+/* The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
 
 const PROBE_TIMEOUT_MS = 30_000;
 const WHOLE_FILE_TIMEOUT_MS = 300_000;

@@ -18,7 +18,7 @@ import {
   underFolder,
 } from '../storage/stored-paths';
 
-/**
+/*
  * Content types. The user types whole folders; a folder without a type of its own takes that of its nearest
  * typed ancestor. Each file has marks of its own too; where the folder decides a mark, the folder wins.
  */

@@ -28,7 +28,7 @@ import {
 import { numberNow } from './metadata-upsert';
 import { recordMaker } from './selection-records';
 
-/**
+/*
  * Edits of stock metadata. The index is saved first and then the files are written, for which nobody waits: the
  * index is what counts.
  */

@@ -20,7 +20,7 @@ import {
 } from './metadata-upsert';
 import { resolveReadyMinKeywords } from './readiness';
 
-/**
+/*
  * The index of stock metadata, one row a file. Once a row exists it is the truth for all that the user can
  * edit; the file itself only tells its size and capture date again after it changed on disk.
  *

@@ -9,7 +9,7 @@ import { readMetadataGroup } from './embedded/embedded-import';
 import { batchCheckMetadataStatus, findEmptyFiles } from './metadata-index';
 import { resolveReadyMinKeywords } from './readiness';
 
-/** Both scans import the files that the index does not know yet, and store each group of them together. */
+/* Both scans import the files that the index does not know yet, and store each group of them together. */
 
 const READS_AT_ONCE = 8;
 const TREE_READS_AT_ONCE = 16;

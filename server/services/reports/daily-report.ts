@@ -9,7 +9,7 @@ import type {
 import { getDb, prepared } from '../storage/database';
 import { countAllCells } from './recount';
 
-/**
+/*
  * What was submitted, approved and rejected on each day, kept in a small table so that the report need not read
  * every file's rows. Writers add to it without looking at what was counted before; a rebuild sets it right.
  */

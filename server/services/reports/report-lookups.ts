@@ -2,7 +2,7 @@ import { type ReportAgency, type ReportMediaType, reportMediaType } from '../../
 import { prepared } from '../storage/database';
 import { sqlVerdictCells } from './report-rules';
 
-/** From an agency's file ids to what the report counts. No id counts twice, and none that no file carries. */
+/* From an agency's file ids to what the report counts. No id counts twice, and none that no file carries. */
 
 interface ApprovalDayCell {
   day: string;

@@ -1,7 +1,7 @@
 import type { QuotaFigures } from '../../../common/reports/quota';
 import { type ReportMediaType, reportMediaType } from '../../../common/reports/report';
 
-/**
+/*
  * Shutterstock caps what is submitted within seven of its own calendar days. This only tells how the count stands:
  * it cannot see what was submitted elsewhere, so no run holds files back by it.
  */

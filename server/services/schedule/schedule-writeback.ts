@@ -15,7 +15,7 @@ import { getDb } from '../storage/database';
 import { submittedAmong } from './already-submitted';
 import { writeJobOutcome } from './scheduled-submissions';
 
-/**
+/*
  * Carries the end of a job into the schedule rows that it was stamped on: "done" when the file reached the agency,
  * else the most exact reason that is known. Written rows are no longer firing, so the calls may follow each other.
  * Each writes at most `limit` rows, or else all, and answers how many.

@@ -11,7 +11,7 @@ import { batchCheckMetadataStatus } from '../metadata/metadata-index';
 import { getDb, prepared } from '../storage/database';
 import { submittedAmong } from './already-submitted';
 
-/**
+/*
  * One row for each file and agency. The server stores and arbitrates; what is due, a page decides. Several pages
  * may race for a row, so each change is guarded by the row's status and answers the keys that it really wrote.
  */

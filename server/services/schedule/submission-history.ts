@@ -7,7 +7,7 @@ import { agencyDayKey, agencyMidnightUtc, isoInstant } from '../reports/shutters
 import { resolveQuotaConfig } from '../reports/shutterstock-quota-store';
 import { prepared } from '../storage/database';
 
-/**
+/*
  * What the runs to the tracked agencies did: one row for each chunk. `taken-up-files.ts` takes files off the rows, and
  * `library/records/rekey-history.ts` lets their paths follow what moves.
  */

@@ -2,7 +2,7 @@ import type { SearchField } from '../../../common/library/search';
 import { prepared } from '../storage/database';
 import { allOf, anyOf, type Condition } from './conditions';
 
-/** How a typed term is looked for in the columns of the index. */
+/* How a typed term is looked for in the columns of the index. */
 
 interface TextOptions {
   caseSensitive: boolean;

@@ -1,6 +1,6 @@
 import { normalizePath } from '../../../common/paths';
 
-/**
+/*
  * Reads the operating system's own table of drives. Everything here is a plain function of the platform and
  * of what the system printed.
  */

@@ -1,4 +1,4 @@
-/**
+/*
  * Bounds how many checks of roots run at once. Each holds one of the four threads that Node has for files,
  * and on a dead share it holds it for as long as the system likes. Suspects (roots that may hang) never take
  * both slots, so local roots are still checked while a share hangs.

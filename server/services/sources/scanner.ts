@@ -9,7 +9,7 @@ import { type Entry, readEntries } from '../../lib/entries';
 import { inTurns } from '../../lib/turns/in-turns';
 import { isInDataFolder } from '../storage/data-folder';
 
-/**
+/*
  * The one place that decides which files on disk are media. It reads the file system only, and cannot tell
  * a deleted folder from an unplugged drive: whoever acts on "gone" asks the source probe first.
  */

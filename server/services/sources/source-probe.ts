@@ -8,7 +8,7 @@ import { type DriveKind, isNetworkStylePath } from './drive-table';
 import { createProbeSlots } from './probe-slots';
 import { findSourceRoot, sourceKey } from './workspaces';
 
-/**
+/*
  * Tells within bounded time whether a workspace root can be reached. A folder that is not found may only mean
  * that its drive is unplugged, so whoever deletes or forgets data asks here first, with `fresh`.
  */

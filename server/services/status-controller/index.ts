@@ -1,4 +1,4 @@
-/**
+/*
  * The way to all that is known of a file's fate at the tracked agencies, and the only way to change it.
  * The work that waits or runs is in `queue/`; what untracked agencies have received is in `upload-records.ts`.
  */

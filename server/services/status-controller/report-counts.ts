@@ -5,7 +5,7 @@ import { incrementApproved, incrementRejected, incrementSubmitted } from '../rep
 import { countMediaTypes, resolveApprovalDayCounts, resolveMediaTypeCounts } from '../reports/report-lookups';
 import { getDb } from '../storage/database';
 
-/**
+/*
  * Adds what was just stored to the daily report. Nothing here knows what was counted before, so callers pass only
  * what is new. Nothing here fails: the write it follows stands, and the next rebuild sets the report right.
  */

@@ -5,7 +5,7 @@ import * as getty from './approvals/getty-approvals';
 import * as shutter from './approvals/shutter-approvals';
 import { type StatusReads, statusReads } from './statuses/status-store';
 
-/**
+/*
  * An agency's tables, for runs and checks. The writes in here tell nobody and count nothing: they are for callers
  * that write often, and announce and count once for many.
  */

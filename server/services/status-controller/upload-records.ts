@@ -11,7 +11,7 @@ import { placeNow } from '../storage/moved-files';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { broadcastFolderChanged } from './broadcast';
 
-/**
+/*
  * Some agencies, and the user's own FTP destinations, never tell what became of a file. All that is kept of them
  * is that the file arrived there, when it first did, and whether a run has seen it or the user said so.
  */

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import type { SecretStorage } from './secret-storage';
 
-/** Seals credentials with one random key that lies in the system's secret storage, and so in no backup of ours. */
+/* Seals credentials with one random key that lies in the system's secret storage, and so in no backup of ours. */
 
 const KEY_NAME = 'settingsKey';
 const KEY_BYTES = 32;

@@ -1,6 +1,6 @@
 import type { CaptchaSolution } from '../../../common/jobs/pipeline';
 
-/** A portal's human check is the user's to answer. The run that shows one waits here for what they send. */
+/* A portal's human check is the user's to answer. The run that shows one waits here for what they send. */
 
 const resolvers = new Map<string, (solution: CaptchaSolution) => void>();
 

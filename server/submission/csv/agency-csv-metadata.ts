@@ -13,7 +13,7 @@ import { type Holder, placeNow } from '../../services/storage/moved-files';
 import { readRowsOfFiles } from '../../services/storage/rows-of-files';
 import { storedForm } from '../../services/storage/stored-paths';
 
-/** The one read of stored metadata, so that every road to an agency sends the same values for a file. */
+/* The one read of stored metadata, so that every road to an agency sends the same values for a file. */
 
 const COLUMNS = [
   'file_path',

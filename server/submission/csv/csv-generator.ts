@@ -1,4 +1,4 @@
-/** The agencies' CSV writers: each takes rows and gives the text of a whole file, without a byte-order mark. */
+/* The agencies' CSV writers: each takes rows and gives the text of a whole file, without a byte-order mark. */
 
 export { capAdobeTitle, isEditorialDescription, MAX_KEYWORDS } from './csv-primitives';
 export { generate123rfCsv } from './formats/123rf';

@@ -1,7 +1,7 @@
 import { EDITORIAL_DATE_CODES, EDITORIAL_DATE_PRESETS } from '../../../common/library/editorial-date';
 import { splitExtension } from '../../../common/library/file-names';
 
-/** The rules that all formats share. None of them fails: one odd file must not cost a whole batch. */
+/* The rules that all formats share. None of them fails: one odd file must not cost a whole batch. */
 
 export const MAX_KEYWORDS = 50;
 export const BYTE_ORDER_MARK = '\uFEFF';

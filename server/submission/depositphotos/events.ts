@@ -6,7 +6,7 @@ import type { PipelineStage, Translatable } from '../../../common/jobs/pipeline'
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { emitCode, emitStageCode } from '../core/untracked/voice';
 
-/** Every event of this agency that has a code has `params` too, if only empty ones. */
+/* Every event of this agency that has a code has `params` too, if only empty ones. */
 
 export interface Progress {
   code: DepositphotosProgressCode;

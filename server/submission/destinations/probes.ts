@@ -9,7 +9,7 @@ import { destinationLog } from './log';
 import { browseRemoteFolders, RemoteListFailedError } from './remote-folders';
 import { getDestinationPassword } from './store';
 
-/** Looks at a destination's server, each time over a connection of its own. Neither changes anything there. */
+/* Looks at a destination's server, each time over a connection of its own. Neither changes anything there. */
 
 const NO_PASSWORD = 'no password saved';
 

@@ -9,7 +9,7 @@ import { takeFiles } from '../core/files/each-once';
 import { destinationLog } from './log';
 import type { DestinationRunOptions } from './run-context';
 
-/** One run for each destination at a time. What the page polls lives here, in memory only. */
+/* One run for each destination at a time. What the page polls lives here, in memory only. */
 
 const slots = createRunSlots<RunState>();
 

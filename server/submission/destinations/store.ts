@@ -24,7 +24,7 @@ import { deleteSetting, getLockedKeys, getSetting, setSetting } from '../../serv
 import { forgetHostKey } from '../transfer/sftp/host-keys';
 import { type Invalid, type Valid, validateDestinationInput } from './validation';
 
-/** The destinations and their passwords, in the settings table. Nothing is cached, so a rollback leaves no trace. */
+/* The destinations and their passwords, in the settings table. Nothing is cached, so a rollback leaves no trace. */
 
 const ID_LENGTH = 10;
 const MOST_RUNS = 10;

@@ -1,7 +1,7 @@
 import { classifyFtpError, ftpMessage } from '../transfer/transfer-error-kinds';
 import { DREAMSTIME_FTPS_CONFIG } from './connection';
 
-/** A refused login points at the credentials; a fault of the network is never blamed on them. */
+/* A refused login points at the credentials; a fault of the network is never blamed on them. */
 
 export const DREAMSTIME_MISSING_CREDENTIALS =
   'Dreamstime FTP credentials are missing — add your account number and password in Settings → Credentials.';

@@ -2,7 +2,7 @@ import { isVideoFile } from '../../services/sources/scanner';
 import type { FtpClientLike } from '../transfer/ftp/ftp-session';
 import { ftpMessage, isFtpNotFound } from '../transfer/transfer-error-kinds';
 
-/** Dreamstime's two folders. Their listings are all it ever tells: a name that has left was taken in. */
+/* Dreamstime's two folders. Their listings are all it ever tells: a name that has left was taken in. */
 
 export const DIR_ORDER = ['/video', '/'] as const;
 export type TargetDir = (typeof DIR_ORDER)[number];

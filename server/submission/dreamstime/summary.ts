@@ -7,7 +7,7 @@ import type { RunMode, RunOutcome } from '../../../common/agencies/deliveries/un
 import { countOf, listNames } from '../core/run-voice';
 import { filesWere, itOrThem } from '../core/untracked/voice';
 
-/** How a run's end is judged, and told in English. The page words the same summary in the user's language. */
+/* How a run's end is judged, and told in English. The page words the same summary in the user's language. */
 
 const REMINDER =
   'Files Dreamstime accepted appear in Uploads — check that titles and keywords are filled before you submit.';

@@ -1,7 +1,7 @@
 import type { CutFile } from '../../../common/agencies/deliveries/destinations';
 import type { Holder } from '../../services/storage/moved-files';
 
-/** What every upload takes and gives, over FTP, FTPS and SFTP alike. */
+/* What every upload takes and gives, over FTP, FTPS and SFTP alike. */
 
 export const DEFAULT_CONCURRENCY = 8;
 export const DEFAULT_MAX_RETRIES = 3;

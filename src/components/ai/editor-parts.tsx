@@ -9,7 +9,7 @@ import type { AiLockPhase } from '../../processing/ai/write-lock';
 import { Button } from '../ui/button';
 import { Spinner } from '../ui/spinner';
 
-/** What the metadata editors show of the AI. */
+/* What the metadata editors show of the AI. */
 
 const LINE = 'flex flex-none items-center gap-2 border-b bg-muted px-3 py-1.5 text-sm text-muted-foreground';
 

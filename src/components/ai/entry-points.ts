@@ -22,7 +22,7 @@ import { screen } from '../workspace/state/screen-state';
 import { getFilesInView, getSelectedFiles, getTargetFiles } from '../workspace/state/selection';
 import { enqueueTask, sortByProcess } from '../workspace/state/work';
 
-/** The ways in which the screen starts AI work. */
+/* The ways in which the screen starts AI work. */
 
 type Files = readonly EnrichedFile[];
 

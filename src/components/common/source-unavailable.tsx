@@ -12,7 +12,7 @@ import { Button } from '../ui/button';
 import { cn } from '../ui/cn';
 import { Notice } from '../ui/display';
 
-/** How the screens say that a drive is unplugged, or that a folder may not be read. */
+/* How the screens say that a drive is unplugged, or that a folder may not be read. */
 
 interface SourceUnavailableNoticeProps {
   /** Any other error is left to the screen. */

@@ -5,7 +5,7 @@ import { isUnderWay, isWaiting, type RunCounts } from '../../processing/tasks/ta
 import { runOutcomeKind } from '../../processing/tasks/task-status';
 import { previousRunClosingNotice, type TaskView } from '../../processing/tasks/task-views';
 
-/** What the tabs and the cards say of a task, in a few signs. */
+/* What the tabs and the cards say of a task, in a few signs. */
 
 export const TONE_CLASSES = {
   muted: 'text-muted-foreground',

@@ -10,7 +10,7 @@ import { DialogBody, DialogFooter } from '../ui/dialog';
 import { fieldsOfTime, ScheduleTimePicker, timeOfFields } from './ScheduleTimePicker';
 import { ScheduleZoneNote } from './ScheduleZoneNote';
 
-/** What the tab and the missed popup share. */
+/* What the tab and the missed popup share. */
 
 export function ClearSchedulesButton({
   keys,

@@ -11,7 +11,7 @@ import { runOptionsOf } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { Notice } from '../ui/display';
 
-/** What the user should know before confirming a submission. Neither notice stands in its way. */
+/* What the user should know before confirming a submission. Neither notice stands in its way. */
 
 interface NoticeProps {
   agency: TrackedAgency;

@@ -15,7 +15,7 @@ import { screen } from '../workspace/state/screen-state';
 import { getFilesInView, getSelectedFiles } from '../workspace/state/selection';
 import { enqueueTask, showOperate, sortByProcess } from '../workspace/state/work';
 
-/** The ways in which the screen starts a submission. */
+/* The ways in which the screen starts a submission. */
 
 type SubmitScope = 'selected' | 'all';
 

@@ -5,7 +5,7 @@ import { isRecord } from '../../../common/json';
 import { parseJson } from '../client/text-lines';
 import { settingsQuery, useSettings } from '../settings/settings';
 
-/** Which folders submit by themselves. A mark covers the folders below, unless they have an entry of their own. */
+/* Which folders submit by themselves. A mark covers the folders below, unless they have an entry of their own. */
 
 interface AutoSubmitEntry {
   /** False switches a folder off under a marked one. */

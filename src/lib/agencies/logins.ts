@@ -6,7 +6,7 @@ import { unlockCredentials } from '../settings/credentials';
 import { type Translate, translateErrorCode } from '../text/i18n';
 import { credentialsOf } from './credentials';
 
-/** Trying the stored logins. An answer may take as long as the user needs to sign in: nothing here has a time limit. */
+/* Trying the stored logins. An answer may take as long as the user needs to sign in: nothing here has a time limit. */
 
 export const ADOBE_UPLOAD_PAGE_URL = `${AGENCIES.adobe.website}/en/uploads?upload=1`;
 

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import type { ScheduleTime } from '../../../common/jobs/schedule';
 import { createStore } from '../view/store';
 
-/**
+/*
  * Schedules go by one clock, that of the computer that runs Corvalo. A page that is open in another time zone would
  * otherwise send files hours early.
  */

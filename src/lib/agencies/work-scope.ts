@@ -2,7 +2,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
 import { aiPathKey, parentFolderOf } from '../files/paths';
 
-/** Which files an action covers, and which are being worked on already: every screen counts by these rules. */
+/* Which files an action covers, and which are being worked on already: every screen counts by these rules. */
 
 type WorkedOnFile = Pick<EnrichedFile, 'path' | 'metadataComplete' | 'processingState'>;
 

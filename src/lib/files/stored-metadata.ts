@@ -19,7 +19,7 @@ import { parentFolderOf } from './paths';
 import { readyMinKeywords } from './readiness';
 import { parseSourceUnavailable } from './sources';
 
-/** What the server keeps of a file, read and written. */
+/* What the server keeps of a file, read and written. */
 
 export const metadataQuery = (path: string) =>
   queryOptions({

@@ -5,7 +5,7 @@ import { type Answer, type CallOptions, callServer, ServerError } from '../clien
 import { getClientLogger } from '../client/client-log';
 import { leftFileIn } from '../files/numbers';
 
-/** The server's queue, which all open pages share. Nothing here rejects: the next look at the queue mends the picture. */
+/* The server's queue, which all open pages share. Nothing here rejects: the next look at the queue mends the picture. */
 
 const QUEUE = '/api/processing/queue';
 const log = getClientLogger('jobs');

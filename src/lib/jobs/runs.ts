@@ -5,7 +5,7 @@ import { sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
 import { askQuietly } from './queue';
 
-/** Starting, following and stopping the runs of the server: an AI batch, or the pipeline of a tracked agency. */
+/* Starting, following and stopping the runs of the server: an AI batch, or the pipeline of a tracked agency. */
 
 const pipeline = (agency: TrackedAgency, action: string) => `/api/microstock/${agency}/pipeline/${action}`;
 

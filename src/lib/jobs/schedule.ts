@@ -9,7 +9,7 @@ import type { ChosenFiles, FileNumbers } from '../../../common/library/file-numb
 import { setScheduleZone } from '../agencies/schedule-clock';
 import { type CallOptions, callServer, fetchJson, ServerError } from '../client/api';
 
-/** Requests about scheduled submissions. Each rejects when it is refused. */
+/* Requests about scheduled submissions. Each rejects when it is refused. */
 
 export interface ScheduleRequest extends ChosenFiles {
   filePaths: string[];

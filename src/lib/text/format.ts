@@ -2,7 +2,7 @@ import type { FileError } from '../../../common/library/operation-results';
 import { clockTime, localDay, twoDigits } from '../../../common/local-time';
 import { fileNameOf } from '../files/paths';
 
-/** Numbers, times and lists as the short texts that grids, filters, dialogs and file details show. */
+/* Numbers, times and lists as the short texts that grids, filters, dialogs and file details show. */
 
 export function formatBitrateBucket(bitsPerSecond: number): string {
   const megabits = bitsPerSecond / 1_000_000;

@@ -2,7 +2,7 @@ import type { AdvancedSearchListRequest } from '../../../common/library/search';
 import { fileNameOf } from '../files/paths';
 import { readStored, writeStored } from '../shell/page-storage';
 
-/** What the search tab starts with, and how this browser remembers to show its results. */
+/* What the search tab starts with, and how this browser remembers to show its results. */
 
 type SentAsTheyAre = Omit<
   AdvancedSearchListRequest,

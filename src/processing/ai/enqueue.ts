@@ -8,7 +8,7 @@ import { addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
 import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
 
-/** How files are handed to the AI when no submission follows. */
+/* How files are handed to the AI when no submission follows. */
 
 export interface EnqueueOptions {
   /** Called once the AI is known to be ready, before the first task is added. */

@@ -4,7 +4,7 @@ import { fullPathsOf, isFinished } from '../tasks/task';
 import { allTasks, observeTasks, taskStore } from '../tasks/task-store';
 import { aiWorkSignature } from './enqueue';
 
-/** Tells those who show a file that the AI has taken it up, described it or let go of it. */
+/* Tells those who show a file that the AI has taken it up, described it or let go of it. */
 
 const BURST_MS = 300;
 

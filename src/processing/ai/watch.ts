@@ -9,7 +9,7 @@ import { SourceUnavailableError } from '../../lib/files/sources';
 import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
 
-/** "Auto": while the page holds the stream open, the server describes every new file of the marked folders. */
+/* "Auto": while the page holds the stream open, the server describes every new file of the marked folders. */
 
 const KEPT_EVENTS = 500;
 const STOPPED_NOTICE = 'watch-stopped';

@@ -5,7 +5,7 @@ import { activeAiTaskPaths, isFileInAiWork } from '../../lib/agencies/work-scope
 import { aiPathKey } from '../../lib/files/paths';
 import { allTasks } from '../tasks/task-store';
 
-/** The editor of a file is locked from the moment AI is asked for until its result has been read back. */
+/* The editor of a file is locked from the moment AI is asked for until its result has been read back. */
 
 const AI_LOCK_HANDOFF_TIMEOUT_MS = 10_000;
 const AI_LOCK_SETTLE_TIMEOUT_MS = 5000;

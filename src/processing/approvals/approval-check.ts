@@ -26,7 +26,7 @@ import {
 } from './approval-throttle';
 import { type ApprovalRange, rememberApprovalRanges } from './ranges';
 
-/** Reading an agency's verdicts: one run for each agency, whichever views show it. */
+/* Reading an agency's verdicts: one run for each agency, whichever views show it. */
 
 interface ApprovalCheckState {
   running: boolean;

@@ -1,6 +1,6 @@
 import { createStore, useField } from '../../lib/view/store';
 
-/** Adobe refuses quick reads of its older pages for a while. The cooldown only informs; it blocks nothing. */
+/* Adobe refuses quick reads of its older pages for a while. The cooldown only informs; it blocks nothing. */
 
 const ADOBE_THROTTLE_COOLDOWN_MS = 60_000;
 export const ADOBE_OLDER_PAGE_THRESHOLD = 200;

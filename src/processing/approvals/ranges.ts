@@ -1,7 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { GettyBatchPageSummary, PageRange, Verdict } from '../../../common/agencies/approvals';
 
-/** Which pages of an agency's lists a check reads. */
+/* Which pages of an agency's lists a check reads. */
 
 export interface ApprovalRange extends PageRange {
   status: Verdict;

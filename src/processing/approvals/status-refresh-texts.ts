@@ -8,7 +8,7 @@ import {
 } from '../../../common/agencies/status-refresh';
 import { type Translate, translateErrorCode } from '../../lib/text/i18n';
 
-/** What the page says before and after an agency is asked about single files. */
+/* What the page says before and after an agency is asked about single files. */
 
 interface StatusRefreshAgency {
   parts: readonly (keyof StatusRefreshCounts)[];

@@ -10,7 +10,7 @@ import { createStore, useField } from '../../lib/view/store';
 import { recordApprovalDelta, rereadVerdicts } from './approval-check';
 import { folderStatusRefreshMessage, wordsOf } from './status-refresh-texts';
 
-/** "Update status": count, ask the user, run, and tell the result. The agencies may run side by side. */
+/* "Update status": count, ask the user, run, and tell the result. The agencies may run side by side. */
 
 interface PendingRefresh {
   agency: TrackedAgency;

@@ -20,7 +20,7 @@ import { settleMissed } from './missed';
 import { loadScheduleRows, refreshSchedules } from './rows';
 import { runnerEnv } from './runner';
 
-/** What the user can do with schedules. Each action also answers the missed popup, for its own rows only. */
+/* What the user can do with schedules. Each action also answers the missed popup, for its own rows only. */
 
 type Keys = readonly ScheduleKey[];
 

@@ -2,7 +2,7 @@ import type { ScheduleTime } from '../../../common/jobs/schedule';
 import { localDay } from '../../../common/local-time';
 import { composeScheduleTime, scheduleDatePart } from '../../lib/agencies/schedule-rules';
 
-/** Spreads files over release days, one batch a day. Dates are local, "YYYY-MM-DD". */
+/* Spreads files over release days, one batch a day. Dates are local, "YYYY-MM-DD". */
 
 const MAX_PLAN_BATCHES = 100;
 const MAX_PLAN_DAYS = 1000;

@@ -4,7 +4,7 @@ import { normalizePath } from '../../../common/paths';
 import type { ScheduleRow } from '../../lib/agencies/schedule-rules';
 import { getClientLogger } from '../../lib/client/client-log';
 
-/** What this page knows about its own firing. Between pages only the server's claim decides. */
+/* What this page knows about its own firing. Between pages only the server's claim decides. */
 
 export const scheduleRowKey = ({ filePath, agency }: ScheduleKey) => `${normalizePath(filePath)}::${agency}`;
 export const idOfRow = ({ file_path, agency }: ScheduleRow) =>

@@ -3,7 +3,7 @@ import type { ScheduleRow } from '../../lib/agencies/schedule-rules';
 import { createStore, useField } from '../../lib/view/store';
 import { idOfRow, scheduleRowKey } from './bookkeeping';
 
-/** What fell due while the program was closed, when the user wants to be asked about it. */
+/* What fell due while the program was closed, when the user wants to be asked about it. */
 
 const missed = createStore<{ offered: readonly ScheduleRow[] }>({ offered: [] });
 /** Outlasts the popup: what the user has not decided on stays untouched until the next start. */

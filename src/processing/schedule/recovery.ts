@@ -27,7 +27,7 @@ import {
 import { alreadySubmitted } from './environment';
 import { loadScheduleRows, refreshSchedules } from './rows';
 
-/** The server ends a job's rows itself. These are the three nets under it, so that no row stays firing. */
+/* The server ends a job's rows itself. These are the three nets under it, so that no row stays firing. */
 
 const INTERRUPTED_MESSAGE = 'Interrupted before completion — review and Submit now to retry';
 const STUCK_FIRING_TICKS = 5;

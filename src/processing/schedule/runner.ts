@@ -22,7 +22,7 @@ import { isHeldForUser, offerMissed } from './missed';
 import { recoverInterruptedRows, resolveEndedJobRows, sweepStuckFiringRows } from './recovery';
 import { knownScheduleRows, loadScheduleRows, refreshSchedules } from './rows';
 
-/** The server never fires a row by itself: every open page looks once a minute at what is due. */
+/* The server never fires a row by itself: every open page looks once a minute at what is due. */
 
 const SCHEDULE_TICK_MS = 60_000;
 /** After so many looks without an answer, the program counts as having been closed. */

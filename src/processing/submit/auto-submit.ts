@@ -20,7 +20,7 @@ import { jobsLog } from '../tasks/task-store';
 import { leaveOutAiBlocked } from './gates';
 import { runOptionsOf } from './run-options';
 
-/** A timer for each marked folder and agency. They run only in this page, and only once the user has started them. */
+/* A timer for each marked folder and agency. They run only in this page, and only once the user has started them. */
 
 interface AutoSubmitActions {
   /** The folder's own files as they are now, whether it is open or not. */

@@ -9,7 +9,7 @@ import type { Translate } from '../../lib/text/i18n';
 import { createStore } from '../../lib/view/store';
 import type { JobExecutor } from './job-request';
 
-/** The wait for the server to take a submission, and what is left to say when it does not. */
+/* The wait for the server to take a submission, and what is left to say when it does not. */
 
 interface BulkSubmitState {
   isOpen: boolean;

@@ -17,7 +17,7 @@ import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
 
-/**
+/*
  * The checks before files leave. Each answers the files that go on, or null when the user cancels. One that cannot
  * reach the server lets everything through.
  */

@@ -6,7 +6,7 @@ import { parentFolderOf } from '../../lib/files/paths';
 import { createJob, type JobPostResult, type RunOptions } from '../../lib/jobs/jobs';
 import { showJob } from '../tasks/queue-sync';
 
-/** The one request that every way of submitting ends in. */
+/* The one request that every way of submitting ends in. */
 
 type JobRequest = CreateJobInput & ChosenFiles;
 

@@ -21,7 +21,7 @@ import {
 import { runLocked } from './run-lock';
 import { prepareSubmit } from './run-options';
 
-/** From the press of an agency's button to its job. */
+/* From the press of an agency's button to its job. */
 
 export interface SubmitRequest {
   agency: TrackedAgency;

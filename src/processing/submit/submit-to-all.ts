@@ -21,7 +21,7 @@ import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job
 import { runLocked } from './run-lock';
 import { readSubmitSettings, runOptionsOf } from './run-options';
 
-/** One press for Adobe, Shutterstock and Getty ("ASG"): each question is asked once, and one toast tells the end. */
+/* One press for Adobe, Shutterstock and Getty ("ASG"): each question is asked once, and one toast tells the end. */
 
 interface AsgRequest {
   files: readonly EnrichedFile[];

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 
-/** The page's tasks against a queue that behaves as the server's, with runs that the test plays. */
+/* The page's tasks against a queue that behaves as the server's, with runs that the test plays. */
 
 type Row = ProcessingQueueTask;
 interface Run {

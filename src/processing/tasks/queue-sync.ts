@@ -27,7 +27,7 @@ import {
   watchQueueChanges,
 } from './task-store';
 
-/** Keeps the page's list in step with the server's queue. It starts nothing: that is left to `promote`. */
+/* Keeps the page's list in step with the server's queue. It starts nothing: that is left to `promote`. */
 
 let pass: Promise<void> | undefined;
 /** Jobs that this page has posted. A submission that follows on AI work may be over minutes later, in a moment. */

@@ -34,7 +34,7 @@ import {
   updateTask,
 } from './task-store';
 
-/** How a task comes into the list and gets its turn. Every open page may try; the server's claim decides. */
+/* How a task comes into the list and gets its turn. Every open page may try; the server's claim decides. */
 
 const AI_SUB_BATCH_SIZE = 25;
 

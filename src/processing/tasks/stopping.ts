@@ -20,7 +20,7 @@ import {
   updateTask,
 } from './task-store';
 
-/** Each of these resolves once the server has been asked, not when the run is over. None rejects. */
+/* Each of these resolves once the server has been asked, not when the run is over. None rejects. */
 
 const AI_STOP_POLL_MS = 1000;
 

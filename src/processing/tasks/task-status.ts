@@ -6,7 +6,7 @@ import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
 import { isFinished, isUnderWay, type ProcessingTask, type ProcessingTaskStatus } from './task';
 import { appendPipelineLogLine } from './task-log';
 
-/** How the status of a task follows the server's queue and the run behind it. */
+/* How the status of a task follows the server's queue and the run behind it. */
 
 export const STUCK_STOPPING_MS = 15_000;
 

@@ -8,7 +8,7 @@ import { foldersOf, isFinished, isUnderWay, isWaiting, type ProcessingTask } fro
 import { ofAllTasks, taskStore } from './task-store';
 import { buildTaskViews, type TaskView } from './task-views';
 
-/** Tasks change with every file of a run. Each hook here renders its reader only for what it answers. */
+/* Tasks change with every file of a run. Each hook here renders its reader only for what it answers. */
 
 const useTasks = () => useField(taskStore, 'tasks');
 export const usePipelineStates = () => useField(taskStore, 'pipelines');

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 
-/** What the FTP and the SFTP stand-in have in common. */
+/* What the FTP and the SFTP stand-in have in common. */
 
 export const LOGIN = { username: 'jane', password: 'open-sesame-42' };
 

@@ -20,7 +20,7 @@ import {
   type StepHead,
 } from '../store';
 
-/**
+/*
  * The page draws its cards from the processing queue (the "legacy" one here), not from the steps. So each step has
  * one task there while it is queued or runs.
  */

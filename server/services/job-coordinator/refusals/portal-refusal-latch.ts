@@ -1,4 +1,4 @@
-/**
+/*
  * When a portal refuses the account itself, it would refuse all that is queued behind the run as well. The run
  * leaves word here; the coordinator takes it before it starts the agency's next step.
  */

@@ -34,7 +34,7 @@ import { carryOutRename, planRename } from './file-rename';
 import { deleteFile, isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
 import { findAvailablePath, isTakenPlace, numberedPath, reserving, takenError } from './free-places';
 
-/**
+/*
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
  * not stop the rest. All that is stored about a file follows it.
  *

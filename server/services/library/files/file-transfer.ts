@@ -7,7 +7,7 @@ import { copyFinderMarks } from '../../../lib/finder-marks';
 import { reachDisk } from '../../../lib/reach-disk';
 import { untilReleased } from '../../../lib/rename-with-release';
 
-/**
+/*
  * Brings files to new places. Nothing here ever replaces what is there, also when two requests want the same
  * name at once: the later one fails, and `isTaken` tells that failure from others.
  */

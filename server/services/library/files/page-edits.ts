@@ -11,7 +11,7 @@ import { findGone } from '../records/gone-files';
 import { followAtOnce } from '../watch/file-changes';
 import { pathExists } from './file-transfer';
 
-/**
+/*
  * Saves what pages edit. A page knows a photo by the path that it had when its record was read. Since then the photo may
  * have moved, and another one may have come to that path, to which the edit must never go. So the photo's number tells
  * where it is; only without one, the path counts.

@@ -5,7 +5,7 @@ import { getWindowsDrives } from '../../machine/native-pickers';
 import { isUserEntry } from '../../sources/scanner';
 import { isInDataFolder } from '../../storage/data-folder';
 
-/** Ways through the folders of this computer that look at nothing but folders. */
+/* Ways through the folders of this computer that look at nothing but folders. */
 
 const collator = new Intl.Collator();
 

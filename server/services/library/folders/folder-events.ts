@@ -3,7 +3,7 @@ import { busEmit } from '../../../lib/http/event-bus';
 import { createAudience, type EventStream } from '../../../lib/http/sse-channel';
 import { debugLog } from '../../../lib/logger/debug-log';
 
-/**
+/*
  * News of folders on disk, as the watcher finds them. The status controller has a `folder:changed` of its own,
  * on another channel: that one is about what the agencies know.
  */

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Entry, isCompanion, readEntries } from '../../../lib/entries';
 
-/**
+/*
  * Guards around moving and renaming folders. One such change runs at a time in the whole process: others are
  * refused rather than queued, since a queued one would act on a tree that the first is changing.
  */

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 
-/**
+/*
  * Disks in Apple's old format give an "é" back as an "e" and an accent. To the index these are two names, so what is
  * stored about a file or folder has to follow it to the one that listings give.
  */

@@ -26,7 +26,7 @@ import {
   queueFileDelete,
 } from '../watch/file-changes';
 
-/** What other programs do to real files, and what the watcher tells of it. */
+/* What other programs do to real files, and what the watcher tells of it. */
 
 let root: string;
 const at = (path: string) => join(root, path);

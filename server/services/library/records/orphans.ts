@@ -15,7 +15,7 @@ import { deleteFileRows, deleteFolderRows, type FileRows, orphanTables, readFile
 import { QUEUE_TABLE } from './path-tables';
 import { type ExistenceCache, lookAtFolders } from './seen-folders';
 
-/**
+/*
  * Rows whose file is gone: deleted, moved or renamed while nobody watched. Those that a file left behind when it
  * got its agency-safe name are cleaned up at once; the user decides about the others.
  */

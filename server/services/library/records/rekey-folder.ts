@@ -8,7 +8,7 @@ import { rebaserOf } from './rebase';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
-/**
+/*
  * What the library knows of files and folders is stored under their paths. When a folder moves or gets a new
  * name, every row that names it or something in it follows, or none does.
  */

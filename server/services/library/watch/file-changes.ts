@@ -16,7 +16,7 @@ import { forgetInJobs } from '../records/rekey-jobs';
 import { registerFiles } from './backfill';
 import { isWithin } from './system-watch';
 
-/**
+/*
  * Files that appeared wait here until the disk has been quiet for a while, those that vanished until no more do. So no
  * file is read while it is still being written, and a large copy does not cost one write to the database for each
  * event.

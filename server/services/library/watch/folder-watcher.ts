@@ -45,7 +45,7 @@ import {
   WATCHER_MIN_LIFE_MS,
 } from './watch-gate';
 
-/**
+/*
  * Watches every workspace. It announces folders whose contents changed and folders that are new, and keeps the
  * index in step with files that come and go in folders nobody looks at.
  */

@@ -12,7 +12,7 @@ import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
 import { isVisible, isWithin } from './system-watch';
 
-/**
+/*
  * Knows the folders of all workspaces, and so which ones are new. Across restarts it remembers them in a baseline: a
  * folder that is on disk but not in there was made while the program was closed; its files are registered as soon as
  * its workspace has been walked.

@@ -1,7 +1,7 @@
 import type { Event, Options } from '@parcel/watcher';
 import { startScript } from '../../../lib/apart/script-process';
 
-/**
+/*
  * Runs the watcher library in a process of its own. On Windows, when a watch ends, @parcel/watcher 2.6 frees memory
  * that the system still writes to, which would crash the program. So no watch ends there: a new process begins those
  * that go on, and then the old one is killed.

@@ -22,7 +22,7 @@ import {
 } from './staged-video';
 import type { Track } from './track';
 
-/**
+/*
  * Agencies refuse videos whose frame rate is not one of the broadcast rates; phones record at rates such as 29.92.
  * The fix gives every frame a new time at the nearest whole rate, without encoding anything again. The clip then
  * runs a little faster or slower, so its sound is dropped.

@@ -1,7 +1,7 @@
 import { getExifTool } from '../../media/exiftool-client';
 import { type EmbeddedTags, TAG_NAMES, type TagGroup, type TagValue } from './embedded-tags';
 
-/**
+/*
  * Reads with ExifTool what our own reader does not know, such as CR3 and RW2. It takes some ten milliseconds a file
  * instead of one, but knows every format.
  */

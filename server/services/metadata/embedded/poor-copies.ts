@@ -1,4 +1,4 @@
-/**
+/*
  * Programs write a text into IPTC and XMP alike, but many cut it to IPTC's old limits, and put question marks for the
  * letters that its character set lacks.
  */

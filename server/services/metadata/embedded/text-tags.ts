@@ -1,6 +1,6 @@
 import type { WritableMetadata } from '../../../../common/library/writable-metadata';
 
-/** Which texts go into a picture, and under which tags. */
+/* Which texts go into a picture, and under which tags. */
 
 export const FILE_FIELDS = ['title', 'description', 'keywords', 'copyright', 'creator', 'country'] as const;
 export type FileField = (typeof FILE_FIELDS)[number];

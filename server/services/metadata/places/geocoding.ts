@@ -7,7 +7,7 @@ import { readUserEntries } from '../../sources/scanner';
 import { type Coordinates, isTaggedPicture, readGpsPosition } from '../embedded/embedded-tags';
 import { findOfflinePlace } from './offline-places';
 
-/** Turns GPS positions into "City, Country" and keywords of the address. Nothing here fails: it finds nothing. */
+/* Turns GPS positions into "City, Country" and keywords of the address. Nothing here fails: it finds nothing. */
 
 export interface ResolvedLocation {
   /** "City, Country", or whichever of the two is known. */

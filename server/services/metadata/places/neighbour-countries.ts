@@ -8,7 +8,7 @@ import type { EmbeddedTags } from '../embedded/embedded-tags';
 import { countryCodeAt, countryCodesAround, countryName, loadBorders } from './borders';
 import { readForRepair } from './read-for-repair';
 
-/**
+/*
  * Earlier versions knew one town for each 40 km, and stored its country for the whole region: Nice was in Monaco. This
  * looks once at each file that had a country then, and corrects what can have come about in that way.
  */

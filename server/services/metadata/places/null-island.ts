@@ -10,7 +10,7 @@ import { updateFolderData } from '../folder-data';
 import { isNoFixPosition } from './geocoding';
 import { readForRepair } from './read-for-repair';
 
-/**
+/*
  * Cameras without a satellite fix write the position 0, 0. Earlier versions took it for a place, the nearest to
  * which is in Ghana, and stored that as the country of files and the location of folders. This takes it back.
  */

@@ -7,7 +7,7 @@ import { deleteVerdicts } from './approval-store';
 import * as getty from './getty-approvals';
 import * as shutter from './shutter-approvals';
 
-/** Verdicts with all that follows from them: stored, told, and added to today's report. */
+/* Verdicts with all that follows from them: stored, told, and added to today's report. */
 
 const WRITE_BY_ID: Record<TrackedAgency, (fileIds: readonly string[], status: string) => number> = {
   adobe: adobe.batchUpsertApproval,

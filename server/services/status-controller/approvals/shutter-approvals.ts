@@ -1,7 +1,7 @@
 import type { ReportMediaType } from '../../../../common/reports/report';
 import { writeRowsInChunks } from '../rows';
 
-/** Shutterstock may change its mind about a file; a rejection's details stay when it turns into an approval. */
+/* Shutterstock may change its mind about a file; a rejection's details stay when it turns into an approval. */
 
 export interface ShutterApproval {
   fileId: string;

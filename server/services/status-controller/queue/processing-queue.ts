@@ -17,7 +17,7 @@ import {
 } from './task-list';
 import { endWithStoppedAi, leaveBehind, waitsForAi } from './waiting-submissions';
 
-/**
+/*
  * The one list of AI and submission work that every open page sees. It records what the pages, the job coordinator
  * and the runs tell it, and guards the two changes they race for, claiming and removing. All that it decides is what
  * may go on when AI work has ended.

@@ -1,7 +1,7 @@
 import type { ProcessingQueueTask } from '../../../../common/jobs/queue';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 
-/** Where the queue keeps its tasks: in their order, by id and by file. A restart empties it. */
+/* Where the queue keeps its tasks: in their order, by id and by file. A restart empties it. */
 
 export interface TaskRecord {
   task: ProcessingQueueTask;

@@ -7,7 +7,7 @@ import { CHUNK_SIZE, IN_LIST, withoutEmpty, writeRows } from '../rows';
 import { type AgencyStatusEntry, StatusMap } from './status-map';
 import { SUBMITTED_STATUSES } from './status-rank';
 
-/** One agency's table of the files it was given. A row keeps the spelling of the path that created it. */
+/* One agency's table of the files it was given. A row keeps the spelling of the path that created it. */
 
 export type Statuses = ReadonlyMap<string, AgencyStatusEntry>;
 

@@ -16,7 +16,7 @@ import {
   batchSetStatusAsync,
 } from './status-store';
 
-/** Every change of a file's status: stored first, then told. A write that fails tells nothing. */
+/* Every change of a file's status: stored first, then told. A write that fails tells nothing. */
 
 export function setStatus(agency: TrackedAgency, paths: string[], status: string): number {
   const count = batchSetStatus(agency, paths, status);

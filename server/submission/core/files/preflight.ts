@@ -14,7 +14,7 @@ import { isVideoFile } from '../../../services/sources/scanner';
 import { chunkedInQuery, getDb } from '../../../services/storage/database';
 import { getSetting } from '../../../services/storage/settings';
 
-/** What an agency would refuse, found before anything leaves. The user is waiting meanwhile. */
+/* What an agency would refuse, found before anything leaves. The user is waiting meanwhile. */
 
 const PROBE_CONCURRENCY = 4;
 

@@ -1,4 +1,4 @@
-/**
+/*
  * Some portals bind an upload to a waiting entry by its file name. Were an unsubmitted namesake there, or still on
  * its way, the metadata and the "submitted" stamp would go to the wrong picture.
  */

@@ -3,7 +3,7 @@ import type { PipelineStage, Translatable } from '../../../../common/jobs/pipeli
 import type { Logger } from '../../../lib/logger/types';
 import { countOf, type Emit, emitBrowser, emitStage } from '../run-voice';
 
-/** An untracked run tells every step with a code, so that a translated page never shows an English line. */
+/* An untracked run tells every step with a code, so that a translated page never shows an English line. */
 
 type Params = Translatable['params'];
 

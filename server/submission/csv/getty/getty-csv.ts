@@ -11,7 +11,7 @@ import { buildCsvLine, keywordCell } from '../csv-primitives';
 import { gettyEntryPath, readGettyRow } from './getty-core-metas';
 import { formatDateCapture } from './getty-date';
 
-/**
+/*
  * Getty's four templates. None may begin with a byte-order mark: the portal then finds no file name column.
  * Unlike the other agencies' files they end without a line feed.
  */

@@ -12,7 +12,7 @@ import type { FolderTypes } from '../../workspace/library/tree-surroundings';
 import type { FileLists } from '../../workspace/lists/file-lists';
 import type { Navigation } from '../../workspace/state/navigation';
 
-/** What the regions of the open folder hand down, each adding what it has found out. */
+/* What the regions of the open folder hand down, each adding what it has found out. */
 
 export interface FolderViewProps {
   folder: OpenFolder;

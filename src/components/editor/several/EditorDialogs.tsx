@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 
-/** What the editor of several files asks. */
+/* What the editor of several files asks. */
 
 interface DiscardChangesDialogProps {
   open: boolean;

@@ -13,7 +13,7 @@ import { type Translate, translateErrorCode } from '../../../lib/text/i18n';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { countExtraFolders } from '../../../processing/tasks/task-views';
 
-/** The history as it is shown: whole runs, by day, and their fates in words. */
+/* The history as it is shown: whole runs, by day, and their fates in words. */
 
 export interface HistoryViewRun extends HistoryRun {
   /** Photos and videos have a limit each; this is the one that the run hit. */

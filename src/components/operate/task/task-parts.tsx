@@ -11,7 +11,7 @@ import { cn } from '../../ui/cn';
 import { Badge, type Tone } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 
-/** What the views of an AI task and of an agency's task have in common. */
+/* What the views of an AI task and of an agency's task have in common. */
 
 type OfStatus = { status: ProcessingTaskStatus; runCounts?: RunCounts };
 type Look = { text: string; tone: Tone; mark?: ReactNode; edge?: string };

@@ -1,4 +1,4 @@
-/** How the wheel answers to travel, scrolling and keys. */
+/* How the wheel answers to travel, scrolling and keys. */
 
 const WHEEL_SLOT_HEIGHT = 70;
 export const WHEEL_TAP_SLOP = 8;

@@ -15,7 +15,7 @@ import { Notice } from '../../ui/display';
 import { ScheduleZoneNote } from '../ScheduleZoneNote';
 import { closeScheduleDialog } from '../schedule-request';
 
-/** What the two modes of the dialog share. */
+/* What the two modes of the dialog share. */
 
 export interface AgencyChoice {
   agency: TrackedAgency;

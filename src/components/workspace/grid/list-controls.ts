@@ -10,7 +10,7 @@ import { type SearchTextName, screen, setterOf, useScreen } from '../state/scree
 import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from '../state/selection';
 import { isRowClamped, mostColumns, toggleGridLock } from './row-size';
 
-/** What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
+/* What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
 
 // A change of what is in view could take files away from under an edit, so these ask first.
 const setSearchText = {

@@ -1,6 +1,6 @@
 import type { GridFile } from './grid-file';
 
-/** Everything about where tiles lie. Heights are computed, never measured: thousands of rows cost nothing. */
+/* Everything about where tiles lie. Heights are computed, never measured: thousands of rows cost nothing. */
 
 export interface FileGroup {
   folder: string;

@@ -1,4 +1,4 @@
-/** The tabs beside the file grid. Labels are keys of the workspace texts. */
+/* The tabs beside the file grid. Labels are keys of the workspace texts. */
 
 export const LEFT_TABS = [
   { id: 'workspaces', label: 'tabs.workspace' },

@@ -2,7 +2,7 @@ import type { ContentTypeGroup } from '../../../../common/library/records';
 import { isPathWithin, parentFolderOf } from '../../../lib/files/paths';
 import type { OpenFolders } from './rows/tree-rows';
 
-/** Which folders and groups of the tree stand open after something was opened or closed. */
+/* Which folders and groups of the tree stand open after something was opened or closed. */
 
 export function toggleFolder(open: OpenFolders, path: string, soloMode: boolean): Set<string> {
   if (open.has(path)) return closeBranch(open, path);

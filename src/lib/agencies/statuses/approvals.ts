@@ -15,7 +15,7 @@ import type {
 import { callServer, fetchJson, ServerError, sendRequest } from '../../client/api';
 import { readEventStream } from '../../client/event-stream';
 
-/** Requests about what the agencies decided. */
+/* Requests about what the agencies decided. */
 
 const routeOf = (agency: TrackedAgency, name: string) => `/api/microstock/${agency}/${name}`;
 

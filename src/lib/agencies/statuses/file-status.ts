@@ -3,7 +3,7 @@ import { SUBMITTED_RANK, UPLOADED_RANK } from '../../../../common/agencies/statu
 import type { EnrichedFile } from '../../../../common/library/records';
 import type { SchedulableFile } from '../schedule-rules';
 
-/** Where a file stands at a tracked agency, as its mark shows it and as it is sorted. */
+/* Where a file stands at a tracked agency, as its mark shows it and as it is sorted. */
 
 export type StatusFile = SchedulableFile & Partial<Pick<EnrichedFile, `${TrackedAgency}FileId`>>;
 

@@ -6,7 +6,7 @@ import { agencyWord } from '../agency-names';
 import { hasActiveSchedule, isNotSubmittedNorScheduled, isUnscheduledFor } from '../schedule-rules';
 import { rankAt, type StatusFile, verdictAt } from './file-status';
 
-/** What files can be filtered and counted by at each agency. A file may have several of these at once. */
+/* What files can be filtered and counted by at each agency. A file may have several of these at once. */
 
 type Test = (file: StatusFile, agency: TrackedAgency) => boolean;
 

@@ -8,7 +8,7 @@ import type { StatusWriteAnswer } from '../../../../common/agencies/statuses';
 import { fetchJson } from '../../client/api';
 import type { FilesToMark } from '../deliveries/upload-marks';
 
-/** Saying by hand that a tracked agency has files, or has not. The agency is not asked. A refusal throws. */
+/* Saying by hand that a tracked agency has files, or has not. The agency is not asked. A refusal throws. */
 
 export interface StatusMarkRequest {
   agency: TrackedAgency;

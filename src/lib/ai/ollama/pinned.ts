@@ -5,7 +5,7 @@ import { callServer, describeServerError } from '../../client/api';
 import { useOneRequest } from '../../client/one-request';
 import { followDownload } from '../download-stream';
 
-/** The Ollama that Corvalo downloads and runs itself. */
+/* The Ollama that Corvalo downloads and runs itself. */
 
 export interface PinnedOllamaStatusState {
   /** Whether there is a build of it for the computer of the server. True until that is known. */

@@ -10,7 +10,7 @@ import {
 } from './presets';
 import { aiSettingOrDefault, isPresetInForce, type ProviderSettingKeys } from './setting-keys';
 
-/** What choosing a provider and editing its fields mean. The rules answer the rows to write, in their order. */
+/* What choosing a provider and editing its fields mean. The rules answer the rows to write, in their order. */
 
 export type ProviderField = 'apiUrl' | 'apiKey' | 'model';
 

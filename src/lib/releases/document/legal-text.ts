@@ -1,4 +1,4 @@
-/** What a model agrees to. English whatever the language of the page: agencies read it. */
+/* What a model agrees to. English whatever the language of the page: agencies read it. */
 
 export const RELEASE_TITLE = 'MODEL RELEASE';
 

@@ -7,7 +7,7 @@ import type {
 import type { Translate } from '../../../lib/text/i18n';
 import { type RunEnd, type RunSummary, summarizeRunEnd } from '../run-end';
 
-/** The words for a run to one of the user's own servers. */
+/* The words for a run to one of the user's own servers. */
 
 const wordsOf =
   (t: Translate): Translate =>

@@ -1,7 +1,7 @@
 import type { Translate } from '../../../lib/text/i18n';
 import type { RunTone } from '../run-end';
 
-/** What the summaries of the agencies have in common. */
+/* What the summaries of the agencies have in common. */
 
 const NAMES_SHOWN = 5;
 

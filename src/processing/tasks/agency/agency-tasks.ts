@@ -17,7 +17,7 @@ import {
 import { createBusyBackoff } from './busy-backoff';
 import { createPipelineRun, type PipelineRun } from './pipeline-run';
 
-/** Joins the task that is under way at an agency with that agency's run. */
+/* Joins the task that is under way at an agency with that agency's run. */
 
 export const busyBackoff = createBusyBackoff({
   // Every change of the list has the waiting tasks looked at again.

@@ -31,7 +31,7 @@ import {
   withoutFiles,
 } from './run-summary';
 
-/** An AI task is one batch of the server. The page reads the stream of one batch at a time. */
+/* An AI task is one batch of the server. The page reads the stream of one batch at a time. */
 
 const TIMED_FILES = 10;
 /** A file that is done this fast was replayed, not worked on. */

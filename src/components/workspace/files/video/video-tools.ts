@@ -7,7 +7,7 @@ import type { Translate } from '../../../../lib/text/i18n';
 import type { FpsFixDialogProps } from './FpsFixDialog';
 import type { MuteAudioDialogProps } from './MuteAudioDialog';
 
-/** The tools that prepare videos for the agencies: each opens its dialog for the videos among the files. */
+/* The tools that prepare videos for the agencies: each opens its dialog for the videos among the files. */
 
 interface ToolFile extends ChosenFile {
   mediaType: MediaType;

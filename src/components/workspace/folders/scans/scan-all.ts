@@ -1,4 +1,4 @@
-/** Counts the scans of all folders that run now; newly found folders wait for them with theirs. */
+/* Counts the scans of all folders that run now; newly found folders wait for them with theirs. */
 
 let running = 0;
 const listeners = new Set<() => void>();

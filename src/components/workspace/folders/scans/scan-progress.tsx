@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { Spinner } from '../../../ui/spinner';
 import type { ScanAllState } from './scan-all-stream';
 
-/** What the dialog and the strip of a scan have in common. */
+/* What the dialog and the strip of a scan have in common. */
 
 export function scanShare({ scanned, total }: ScanAllState): number {
   return total > 0 ? scanned / total : 0;

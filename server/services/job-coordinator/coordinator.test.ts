@@ -15,7 +15,13 @@ import {
 } from '../../../tests/scripted-runs';
 import { updateFilePathInDb } from '../library/records/rekey-file';
 import { updateFolderPathInDb } from '../library/records/rekey-folder';
-import { addTask, listTasks, markFileCompleted } from '../status-controller/queue/processing-queue';
+import {
+  addTask,
+  getTask,
+  listTasks,
+  markFileCompleted,
+  updateTaskStatus,
+} from '../status-controller/queue/processing-queue';
 import { getProcessingStateForFiles } from '../status-controller/queue/processing-state';
 import { getDb } from '../storage/database';
 import {
@@ -29,6 +35,7 @@ import {
   onStepCompleted,
   onStepError,
   onStepProgress,
+  onStepStopping,
   readJobsPayload,
   removeJobStep,
   reportPortalRefusal,
@@ -368,6 +375,25 @@ describe('stopping', () => {
     tick();
     expect(getStepsForJob(job.id)[1]).toMatchObject({ status: 'error', error: 'dependency failed' });
     expect(cardOf('adobe', 'stopped').leftBehind).toMatchObject({ files: ['a.jpg', 'described.jpg'] });
+  });
+
+  test('a stop ends what has waited for the AI work, and nothing that is asked for before its run has ended', () => {
+    const before = [
+      tavik(['a.jpg']).job,
+      createJob({ intent: 'tavik-submit', agency: 'getty', folder: '/p', files: ['a.jpg'] }),
+    ];
+    const ofPage = (type: TrackedAgency) => addTask({ type, folder: '/p', files: ['a.jpg'] }).id;
+    const earlier = ofPage('shutterstock');
+    updateTaskStatus(cardOf('ai', 'running').id, 'stopping');
+    onStepStopping(runs.active.get('ai')!.stepId);
+    const again = tavik(['a.jpg']).job;
+    const later = ofPage('getty');
+    runs.active.get('ai')!.askedToStop = true;
+    endRun('ai');
+    expect(before.map(({ id }) => getJob(id)?.status)).toEqual(['error', 'error']);
+    expect([earlier, later].map((id) => getTask(id)?.status)).toEqual(['stopped', 'queued']);
+    endRun('ai');
+    expect(stepsOf(again)).toEqual(['ai done', 'adobe running']);
   });
 
   test('when Auto ends, a submission only leaves behind the files that it still had', () => {

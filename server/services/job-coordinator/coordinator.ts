@@ -48,7 +48,12 @@ export function onStepError(stepId: string, error: string, undescribed?: readonl
  */
 export function onStepStopping(stepId: string): void {
   try {
-    if (!isSuspended() && getStepStatus(stepId) === 'running') updateStepStatus(stepId, 'stopping');
+    const step = getStepHead(stepId);
+    if (isSuspended() || step?.status !== 'running') return;
+    inTransaction(() => {
+      updateStepStatus(stepId, 'stopping');
+      if (step.type === 'ai') settleDependents([step], { status: 'stopped' });
+    });
   } catch (error) {
     debugError('jobs', `the stop of step ${stepId} was not stored: ${errorText(error)}`);
   }
@@ -94,7 +99,7 @@ export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
   const steps = ids.flatMap(getStepHeads);
   const running = steps.filter(({ status }) => status === 'running');
   const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
-  const aiSteps = (reason ? [...running, ...waiting] : waiting).filter(({ type }) => type === 'ai');
+  const aiSteps = [...running, ...waiting].filter(({ type }) => type === 'ai');
   inTransaction(() => {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');

@@ -24,7 +24,8 @@ export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly str
   inTransaction(() => {
     updateStepStatus(step.id, end.status, error);
     forgetDescribed(step.id);
-    if (step.type === 'ai') settleDependents([step], end, undescribed);
+    // What had waited for a stopped step has ended with the stop. What waits by now was asked for later.
+    if (step.type === 'ai' && step.status !== 'stopping') settleDependents([step], end, undescribed);
     if (error === undefined || (step.type === 'ai' && willSubmit(step.jobId))) return;
     writeRowsInTurns(step.jobId, (limit) => writebackStepError(step.jobId, error, limit));
   });

@@ -96,13 +96,13 @@ function forceStopTask({ id, type, stepId }: ProcessingQueueTask, elapsedMs: num
 }
 
 function forceStop(step: JobStep, elapsedMs: number): void {
-  const { id, type } = step;
+  const { id, type, status } = step;
   getLogger('jobs').warn(
     `watchdog: teardown grace expired — forcing step ${id} (${type}) to stopped after ${elapsedMs}ms`,
     { op: 'watchdog', stepId: id, agency: type, elapsedMs },
   );
   updateStepStatus(id, 'stopped');
-  if (type === 'ai') settleDependents([step], { status: 'stopped' });
+  if (type === 'ai' && status === 'running') settleDependents([step], { status: 'stopped' });
   if (type !== 'ai') wiring().executor.forceReleasePipeline(type);
   tick();
 }

@@ -171,6 +171,19 @@ it('tells of a submission that was over in a moment after its AI work, until the
   expect(statuses()).not.toContain('adobe done');
 });
 
+it('counts what a batch had sent before the page was opened, as long as more of it follows', async () => {
+  const batch = { type: 'adobe', batchGroup: 'job-1' } as const;
+  for (const runId of ['r1', 'r2']) addRow({ ...batch, status: 'done', runId });
+  const last = addRow({ ...batch, type: 'ai', status: 'running' });
+  addRow({ type: 'getty', status: 'done', batchGroup: 'job-of-earlier' });
+  await pass();
+  expect(statuses()).toEqual(['adobe done', 'adobe done', 'ai running']);
+  last.status = 'done';
+  addRow({ ...batch, status: 'done', runId: 'r3' });
+  await pass();
+  expect(statuses().filter((status) => status === 'adobe done')).toHaveLength(3);
+});
+
 it.each([
   ['this page has started', [], 'done', undefined],
   ['another page has started', [], 'done', undefined],

@@ -19,7 +19,7 @@ import { dirname, join } from 'node:path';
  */
 /** @typedef {{ value: string, failed?: boolean, exit_code?: number }} Status */
 /** @typedef {{ vision: boolean, status: Status, loading?: Promise<void>, idle?: NodeJS.Timeout }} Model */
-/* @typedef {[status: number, body: object]} Answer */
+/** @typedef {[status: number, body: object]} Answer */
 
 const [, executable = '', ...args] = process.argv;
 const folder = dirname(executable);

@@ -101,13 +101,16 @@ function setStatus(
   failedKeys: readonly string[],
 ): void {
   const { task } = record;
-  const isItsEnd = !isTerminal(task.status) && isTerminal(status);
+  const before = task.status;
   task.status = status;
   if (error) task.error = error;
   announceChange(task.folder);
-  if (task.type !== 'ai' || !isItsEnd) return;
-  if (status === 'stopped') endWithStoppedAi(record);
-  else leaveBehind(record, failedKeys, error);
+  if (task.type !== 'ai') return;
+  const isItsEnd = !isTerminal(before) && isTerminal(status);
+  // With the press, for what is asked for before the run has ended was not stopped.
+  if (status === 'stopping' || (status === 'stopped' && isItsEnd && before !== 'stopping'))
+    endWithStoppedAi(record);
+  else if (status !== 'stopped' && isItsEnd) leaveBehind(record, failedKeys, error);
 }
 
 interface RunEnding {

@@ -171,17 +171,22 @@ it('tells of a submission that was over in a moment after its AI work, until the
   expect(statuses()).not.toContain('adobe done');
 });
 
-it('counts what a batch had sent before the page was opened, as long as more of it follows', async () => {
+it('shows all of a batch, also what was sent before the page was opened and what ends with its AI work', async () => {
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: paths(1) });
   const batch = { type: 'adobe', batchGroup: 'job-1' } as const;
   for (const runId of ['r1', 'r2']) addRow({ ...batch, status: 'done', runId });
   const last = addRow({ ...batch, type: 'ai', status: 'running' });
   addRow({ type: 'getty', status: 'done', batchGroup: 'job-of-earlier' });
   await pass();
   expect(statuses()).toEqual(['adobe done', 'adobe done', 'ai running']);
-  last.status = 'done';
-  addRow({ ...batch, status: 'done', runId: 'r3' });
+  runs.at(-1)!.send(frame('batch_done', '', { stopped: true }));
+  runs.at(-1)!.breakOff();
+  last.status = 'stopped';
+  await pass(0);
+  expect(statuses()).toContain('ai stopped');
+  addRow({ ...batch, status: 'stopped', leftBehind: { files: ['/p/0.jpg'], stopped: true } });
   await pass();
-  expect(statuses().filter((status) => status === 'adobe done')).toHaveLength(3);
+  expect(statuses()).toEqual(['adobe done', 'adobe done', 'ai stopped', 'adobe stopped']);
 });
 
 it.each([

@@ -92,8 +92,11 @@ async function readQueue(): Promise<void> {
     const wasStopped = task.status === 'stopping' || task.status === 'stopped';
     return wasStopped && lastOfType.get(task.type) === task.id ? asStopped(task) : [];
   });
+  // Of a batch the page tells all or nothing, also what was over before it was opened or between two passes.
+  const shown = [...allTasks(), ...rows.filter((row) => !isFinished(row))];
+  const batches = new Set([...ownJobs, ...shown.map(({ batchGroup }) => batchGroup)]);
   const isNews = (row: ProcessingQueueTask) =>
-    !listed.has(row.id) && (!isFinished(row) || ownJobs.has(row.batchGroup ?? ''));
+    !listed.has(row.id) && (!isFinished(row) || (row.batchGroup && batches.has(row.batchGroup)));
   const adopted = hasChangedQueue() ? [] : rows.filter(isNews).map(adopt);
 
   // A page that only watches would otherwise learn of each by a refused claim, and fall further and further behind.

@@ -309,6 +309,17 @@ describe('a job', () => {
     await eventually(() => titleInFile(b)).toBe(TITLE);
   });
 
+  test('lets the batch begin that a page has claimed, and goes on when nothing comes of it', async () => {
+    photos('a.jpg');
+    const card = addTask({ type: 'ai', folder: library, files: ['b.jpg'] }).id;
+    claimTask(card);
+    const { id } = createJob({ intent: 'ai-only', folder: library, files: ['a.jpg'] });
+    expect(outcomes(id)).toEqual(['ai queued']);
+    const body = JSON.stringify({ status: 'error' });
+    await call(`/api/processing/queue/${card}`, { method: 'PATCH', headers: JSON_HEADERS, body });
+    await eventually(() => outcomes(id)).toEqual(['ai done']);
+  });
+
   test.each([
     ['stopped', 'hang', 'openai', /^ai stopped$/],
     ['given up', { status: 500 }, 'openai', /^ai error \S/],
@@ -330,7 +341,9 @@ describe('a job', () => {
     // The card is all that a page has of a step that failed before it looked.
     const cards = listTasks(({ batchGroup }) => batchGroup === id);
     expect(cards.map(({ type, status, error }) => `${type} ${status} ${error}`)).toEqual(
-      fault === 'hang' ? [] : [expect.stringMatching(outcome), 'adobe error dependency failed'],
+      fault === 'hang'
+        ? ['adobe stopped undefined']
+        : [expect.stringMatching(outcome), 'adobe error dependency failed'],
     );
   });
 });

@@ -1,12 +1,14 @@
 import { statSync } from 'node:fs';
-import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { markOutdatedThumbnails } from '../../services/media/outdated-thumbnails';
+import { probeSourceRoot } from '../../services/sources/source-probe';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { thumbnailRoutes } from './thumbnails';
 
@@ -21,6 +23,8 @@ beforeAll(async () => {
   openMemoryDatabase();
   folder = await mkdtemp(join(tmpdir(), 'corvalo-tiles-'));
 });
+
+afterEach(() => void vi.useRealTimers());
 
 afterAll(async () => {
   closeDatabase();
@@ -46,6 +50,7 @@ test('a drive that has gone away holds up no tile whose time the page knows, and
   expect(stat).not.toHaveBeenCalled();
 
   markOutdatedThumbnails();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const waiting = [tile(0), tile(mtimeMs), tile(0)];
   await vi.waitFor(() => expect(stat).toHaveBeenCalledTimes(2));
   // The third one leaves the rest of the system's few threads to other drives.
@@ -54,4 +59,28 @@ test('a drive that has gone away holds up no tile whose time the page knows, and
   expect(vi.mocked(statSync).mock.calls.filter(([path]) => path === photo)).toEqual([]);
   outage.abort();
   expect(await Promise.all(waiting)).toEqual([500, 500, 500]);
+});
+
+test('a drive that never answers holds up the tiles of another one only for a moment', async () => {
+  const share = join(folder, 'share');
+  const photo = join(folder, 'other.png');
+  await sharp({ create: { width: 64, height: 48, channels: 3, background: '#642' } }).toFile(photo);
+  vi.mocked(stat).mockReset();
+  await mkdir(share);
+  addWorkspace(share);
+  invalidateSourceRoots();
+  expect(await probeSourceRoot(share)).toBe('ok');
+  const { stat: look } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
+  vi.mocked(stat)
+    .mockClear()
+    .mockImplementation((path) => (String(path).startsWith(share) ? new Promise(() => {}) : look(path)));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const tile = async (path: string) =>
+    (await send('GET', `/api/thumbnails?path=${encodeURIComponent(path)}&t=0`)).status;
+  const away = ['1.png', '2.png', '3.png'].map((name) => tile(join(share, name)));
+  await vi.waitFor(() => expect(vi.mocked(stat).mock.calls.length).toBeGreaterThan(1));
+  const elsewhere = tile(photo);
+  const over = Promise.all([...away, elsewhere]);
+  const clock = setInterval(() => vi.advanceTimersByTime(1000), 10);
+  expect(await over.finally(() => clearInterval(clock))).toEqual([503, 503, 503, 200]);
 });

@@ -12,6 +12,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import { sendTagged } from '../../lib/http/tagged-answer';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
+import { within } from '../../lib/waits';
 import {
   batchGenerateThumbnails,
   clearThumbnailsForFolder,
@@ -73,11 +74,16 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
  * the system likes. The others are for whoever works elsewhere.
  */
 const looks = createSlotPool(2);
+/** Then the tiles of other drives have their turn, and the workspace is looked at before anybody else asks there. */
+const LOOK_LIMIT_MS = 5000;
 
 async function lookAtSource(path: string, size: number): Promise<string | null | undefined> {
   // The look before this one may have found out.
   if (await sourceReadGate(path)) return undefined;
-  return findCachedThumbnail(path, size).catch(() => void noteSourceReadFailure(path));
+  const look = await within(LOOK_LIMIT_MS, findCachedThumbnail(path, size)).catch(() => undefined);
+  if (look?.outcome === 'done') return look.value;
+  noteSourceReadFailure(path);
+  return undefined;
 }
 
 /** At most one batch runs: with the next folder nobody waits for the thumbnails of the last one any more. */

@@ -413,6 +413,16 @@ describe('stopping', () => {
     ]);
   });
 
+  test('what waits for a removed AI step is never sent without its texts', () => {
+    const other = ai(['other.jpg']);
+    const { job } = tavik(['a.jpg']);
+    removeJobStep(getStepsForJob(job.id)[0]!.id);
+    stopJob(other.id);
+    endRun('ai');
+    expect(runs.active.get('adobe')).toBeUndefined();
+    expect(getJob(job.id)?.status).toBe('error');
+  });
+
   test('a job goes with its last step', () => {
     addScheduleRow('/p/b.jpg');
     const jobs = [submit(['a.jpg']), fire(['b.jpg'])];

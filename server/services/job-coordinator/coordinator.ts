@@ -121,6 +121,9 @@ export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
 export function removeJobStep(stepId: string): boolean {
   return inTransaction(() => {
     const job = getJobOfStep(stepId);
+    const step = getStepHead(stepId);
+    // First, while it is known which files it had: they must not be sent without their texts.
+    if (step?.type === 'ai' && step.status === 'queued') settleDependents([step], { status: 'stopped' });
     if (!job || !removeStep(stepId)) return false;
     if (getStepHeads(job.id).length === 0) {
       writebackJobTerminal(job.id, 'stopped');

@@ -5,6 +5,7 @@ import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { inTurns } from '../../../lib/turns/in-turns';
+import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { getDb } from '../../storage/database';
@@ -35,6 +36,9 @@ const came = new Map<string, string>();
 
 /** How many files are forgotten in one transaction, before others get their turn. */
 const FORGET_AT_ONCE = 100;
+
+/** A share that drops out during a look may never answer. What happens elsewhere waits for it no longer than this. */
+const LOOK_LIMIT_MS = 5 * 60_000;
 
 export function queueFileAdd(filePath: string): void {
   deletions.delete(filePath);
@@ -80,7 +84,10 @@ export async function forgetVanished(): Promise<number> {
   const vanished = new Set(deletions);
   lookedAfter.add(vanished);
   deletions.clear();
-  looking = looking.then(() => lookAfter(vanished));
+  looking = looking.then(async () => {
+    const look = await within(LOOK_LIMIT_MS, lookAfter(vanished));
+    return look.outcome === 'done' ? look.value : 0;
+  });
   return looking;
 }
 
@@ -91,7 +98,8 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
     if (present.length > 0) log(`file sync: ${present.length} delete(s) discarded — not gone from the disk`);
     await leaveWith(gone);
     await followMoved([...gone, ...(await findReplaced(present))], came.values());
-    const [, next = deletions] = lookedAfter;
+    const looks = [...lookedAfter];
+    const next = looks[looks.indexOf(vanished) + 1] ?? deletions;
     if (next.size === 0) return await forgetFiles(gone);
     // Some may have moved on before they were found. The next look knows where to.
     for (const path of gone) if (!came.has(pathKey(path))) next.add(path);

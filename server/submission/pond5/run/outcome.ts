@@ -34,6 +34,11 @@ export interface SummaryInput {
   withoutTexts: readonly string[];
 }
 
+const SKIPPED = ['heldBack', 'nameTaken', 'nameListed', 'marked', 'raw', 'withoutTexts'] as const;
+const LEFTOVERS = [...SKIPPED, 'stillProcessing', 'failed', 'notFound'] as const;
+
+type Skipped = Pick<SummaryInput, (typeof SKIPPED)[number]>;
+
 export const RUN_STOPPED = 'Pond5 run stopped.';
 
 /** Who renames a file that was sent, sends it a second time. */
@@ -72,21 +77,8 @@ export function stoppedText({ sent, heldBack }: Pick<Pond5Run, 'sent' | 'heldBac
 }
 
 export function pond5SummaryOutcome(input: SummaryInput): 'warning' | undefined {
-  const { shortfall, stillProcessing, failed, notFound, heldBack, nameTaken, nameListed, marked } = input;
-  const { raw, withoutTexts } = input;
-  const leftovers = [
-    stillProcessing,
-    failed,
-    notFound,
-    heldBack,
-    nameTaken,
-    nameListed,
-    marked,
-    raw,
-    withoutTexts,
-  ];
-  const hasLeftovers = leftovers.some((names) => names.length > 0);
-  return shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
+  const hasLeftovers = LEFTOVERS.some((name) => input[name].length > 0);
+  return input.shortfall.notApplied > 0 || hasLeftovers ? 'warning' : undefined;
 }
 
 export function stillProcessingNote(names: readonly string[]): string {
@@ -97,29 +89,22 @@ export function failedUploadNote(names: readonly string[]): string {
   return note(names, 'upload(s) failed');
 }
 
-export function skippedNotes({
-  heldBack,
-  nameTaken,
-  nameListed,
-  marked,
-  raw,
-  withoutTexts,
-}: Pick<SummaryInput, 'heldBack' | 'nameTaken' | 'nameListed' | 'marked' | 'raw' | 'withoutTexts'>): string {
-  const listed = note(nameListed, 'file(s) skipped because Pond5 lists a clip of that name');
+export function skippedNotes(skipped: Skipped): string {
+  const listed = note(skipped.nameListed, 'file(s) skipped because Pond5 lists a clip of that name');
   return [
-    heldBackNote(heldBack),
+    heldBackNote(skipped.heldBack),
     note(
-      nameTaken,
+      skipped.nameTaken,
       'file(s) skipped because another file has that name on Pond5 (rename them, or submit the other first)',
     ),
     listed && `${listed} ${LISTED_ADVICE}`,
     note(
-      marked,
+      skipped.marked,
       'file(s) marked as uploaded, so not sent again (Apply CSV once Pond5 lists them; if it never does, use Clear Uploaded to send them)',
     ),
-    rawNote(raw),
+    rawNote(skipped.raw),
     note(
-      withoutTexts,
+      skipped.withoutTexts,
       'file(s) skipped because they have no title, description or keywords (add some, then run again)',
     ),
   ].join('');

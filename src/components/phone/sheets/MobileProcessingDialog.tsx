@@ -21,6 +21,7 @@ import { cn } from '../../ui/cn';
 import { DialogBody } from '../../ui/dialog';
 import { Spinner } from '../../ui/spinner';
 import { closeOverlay } from '../phone-state';
+import { isAtWork, taskStatusOf } from '../wheel/action-status';
 import { Sheet, TouchIconButton } from './Sheet';
 
 const TAB_LABELS: Record<TaskType, string> = { ai: 'AI', ...byTrackedAgency(({ phoneTab }) => phoneTab) };
@@ -44,7 +45,7 @@ export function MobileProcessingDialog({
   const [running, queued] = [useRunningCount(), useQueuedCount()];
   const chosen = useOperate('tab');
   const [followed, follow] = useState<TaskType>(() => TASK_TYPES.find((type) => viewOf(tasks, type)) ?? 'ai');
-  const underWay = TASK_TYPES.find((type) => isAtWork(viewOf(tasks, type)));
+  const underWay = TASK_TYPES.find((type) => isAtWork(taskStatusOf(tasks, type)));
   // What has ended stays in view.
   if (underWay && underWay !== followed) follow(underWay);
   const tab = chosen === 'all' ? followed : chosen;
@@ -119,8 +120,6 @@ export function MobileProcessingDialog({
   );
 }
 
-const isAtWork = (task?: TaskView) => task !== undefined && isUnderWay(task);
-
 function Mark({ type, large }: { type: TaskType; large?: boolean }): ReactElement {
   if (type === 'ai') return <Sparkles aria-hidden size={16} className="text-violet-500" />;
   return (
@@ -141,7 +140,7 @@ function ProcessingTabBadge({ task }: { task?: TaskView }): ReactElement {
   const progress = task?.progress ?? task?.uploadProgress;
   return (
     <span className="flex h-4 items-center gap-1 text-xs text-muted-foreground tabular-nums">
-      {isAtWork(task) ? (
+      {task && isUnderWay(task) ? (
         <>
           <Spinner size={10} />
           {progress && `${progress.completed}/${progress.total}`}

@@ -16,10 +16,13 @@ import { type AddressInfo, connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import sharp from 'sharp';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { openWindow } from '../../desktop/window/window-host';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { startDisplay } from '../stand-ins/display';
+import { startModelServer } from '../stand-ins/models/model-server';
 
 // Runs the program as users do. A small script in the browser's place lets the test look into its window.
 
@@ -131,6 +134,53 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
 
     expect(await ended(program, 'SIGTERM')).toBe(0);
     expectNothingLeft();
+  });
+
+  it('ends at "Close Now" with work waiting, and does all of it once when the next start is told to', async () => {
+    const model = await startModelServer({ fault: ({ method }) => (method === 'POST' ? 'hang' : undefined) });
+    onTestFinished(() => model.close());
+    const shoots = ['Harbour', 'Island'].map((name) => join(home, 'Photos', name));
+    const [harbour, island] = await Promise.all(shoots.map(twoPhotos));
+    const program = start();
+    const page = await openedPage();
+    await ask(page, 'POST', '/api/workspaces', { path: join(home, 'Photos') });
+    const settings = { aiProvider: 'api', aiApiUrl: model.apiUrl, aiApiKey: 'key', readyMinKeywords: '5' };
+    for (const [key, value] of Object.entries(settings))
+      await ask(page, 'PUT', `/api/settings/${key}`, { value });
+    // What a page has queued by itself is kept in another way than the server's jobs.
+    await ask(page, 'POST', '/api/processing/queue', { type: 'ai', ...harbour });
+    await vi.waitFor(() => expect(model.chats()).toHaveLength(1), 30_000);
+    await ask(page, 'POST', '/api/processing/queue', { type: 'adobe', ...harbour });
+    await ask(page, 'POST', '/api/jobs', { intent: 'ai-only', ...island });
+
+    await closeAsUser(page);
+    // Its window goes before the press has an answer.
+    void press(page, 'Close Now').catch(() => {});
+    expect(await ended(program)).toBe(0);
+    expectNothingLeft();
+
+    model.state.fault = undefined;
+    start();
+    const next = await openedPage();
+    await next.waitForSelector('[role="alertdialog"] li');
+    const offered = await next.$$eval('[role="alertdialog"] li', (rows) =>
+      rows.map((row) => row.textContent),
+    );
+    expect(offered.sort()).toEqual([
+      'Photos/HarbourAdobe Stock · 2 files',
+      'Photos/Harbourai-only · 2 files',
+      'Photos/Islandai-only · 2 files',
+    ]);
+    await press(next, 'Resume');
+    const ends = async () => {
+      const queue = await ask(next, 'GET', '/api/processing/queue');
+      const { tasks } = queue as { tasks: ProcessingQueueTask[] };
+      return tasks.map(({ type, status }) => `${type} ${status}`).sort();
+    };
+    // Without a login the submission ends as soon as it has its turn.
+    await vi.waitFor(async () => expect(await ends()).toEqual(['adobe error', 'ai done', 'ai done']), 60_000);
+    expect(model.chats()).toHaveLength(1 + 4);
+    expect(await ask(next, 'GET', '/api/jobs/interrupted')).toEqual({ jobs: [] });
   });
 
   it.each([
@@ -269,6 +319,29 @@ function connect(): Promise<Browser> {
 
 const storedPort = (page: Page) =>
   page.evaluate(`fetch('/api/settings').then((answer) => answer.json()).then((all) => all.remotePort)`);
+
+/** Asks a route of the server, as the page itself would. */
+function ask(page: Page, method: string, path: string, body?: object) {
+  const send = async (method: string, path: string, body?: object) => {
+    const headers = { 'Content-Type': 'application/json' };
+    const answer = await fetch(path, { method, headers, body: body && JSON.stringify(body) });
+    if (!answer.ok) throw new Error(`${path}: ${answer.status}`);
+    return answer.json();
+  };
+  return page.evaluate(send, method, path, body);
+}
+
+const press = (page: Page, name: string) =>
+  page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
+
+/** As a request names them. */
+async function twoPhotos(folder: string): Promise<{ folder: string; files: string[] }> {
+  mkdirSync(folder, { recursive: true });
+  const files = ['a.jpg', 'b.jpg'].map((name) => join(folder, name));
+  for (const file of files)
+    await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } }).toFile(file);
+  return { folder, files };
+}
 
 /** What the window's close button does. */
 async function closeAsUser(page: Page): Promise<void> {

@@ -18,6 +18,7 @@ import { clearOwnStatus } from './run/chunk/records';
 import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
 import { applyMetadata, buildImageCoreUpdate } from './run/metadata/entries';
 import { mergeKeywords } from './run/metadata/keywords';
+import { missingFields } from './run/metadata/readiness';
 import { attachGettyReleases, type ReleaseStepDeps } from './run/metadata/releases';
 
 describe('the portal', () => {
@@ -101,6 +102,19 @@ describe('metadata', () => {
     expect(buildImageCoreUpdate([{ id: 1, file_name: 'a.jpg' }], [record], '', type)).toEqual([
       { id: 1, ...date },
     ]);
+  });
+
+  it('tells what the portal misses in a file, under the name that it echoes', () => {
+    const meta = { filename: 'Quay.jpg', title: '', keywords: [] };
+    const entries = [{ file: 'Quay.jpg', absPath: '/s/Quay.jpg', meta }];
+    const errors = { country_of_shoot: ["can't be blank"], headline: [] };
+    const rows = [
+      { id: 1, file_name: 'quay.JPG', submittable: false, errors },
+      { id: 2, file_name: 'other.jpg', submittable: false, errors },
+    ];
+    const lacking = "country_of_shoot can't be blank, headline can't be blank";
+    expect([...missingFields(rows, { entries })]).toEqual([['/s/Quay.jpg', lacking]]);
+    expect(missingFields([{ ...rows[0]!, submittable: true }], { entries }).size).toBe(0);
   });
 
   it('drops unknown terms first when suggestions pass the limit', () => {

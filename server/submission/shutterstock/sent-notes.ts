@@ -8,7 +8,7 @@ import { randomUUID } from 'node:crypto';
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
-import { type BatchFiles, isSettled, isUnsent } from './portal/batch-files';
+import { type BatchFiles, hasNamesake, isSettled, isUnsent } from './portal/batch-files';
 import type { Exclusion } from './portal/batch-result';
 import type { MediaType } from './portal/media';
 
@@ -115,6 +115,8 @@ export function closeNotes(
     else if (isSettled(file) && !isUnsent(file)) forgetSent(note);
     // Its user may have submitted it by hand just before its card was removed, so the next run looks.
     else if (file.card === 'removed') dropClick(note, Date.now());
+    // The user may delete our card and keep his, which can have come during the transfer, too.
+    else if (hasNamesake(file) && note.clickedAt === undefined) changeNote(note, { transfer: undefined });
     // After a click that the portal did not answer, a card may still be there only because the list lags.
     else if (!file.doubt && !note.forUser) dropClick(note);
   }

@@ -59,6 +59,8 @@ export interface UploadProgress {
   wroteRemote?: true;
   /** With `wroteRemote`: they left in one attempt only, and the server refused them. So it has not got the file. */
   wasRefused?: true;
+  /** Bytes have left in more than one attempt, so that the server may have the file twice. */
+  wasSentAgain?: true;
 }
 
 export type ProgressCallback = (progress: UploadProgress) => void;

@@ -110,6 +110,15 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     expect(paths.every(isWhole)).toBe(true);
   });
 
+  it('tells of which file bytes have left more than once', async () => {
+    const { server, upload, events } = await meet(kind);
+    const paths = makeFiles({ 'again.jpg': 100_000, 'once.jpg': 100_000 });
+    server.faults.store = { 'again.jpg': ['drop'], 'once.jpg': ['refuse'] };
+    expect((await upload(paths)).failed).toEqual([]);
+    const told = events.filter(({ wasSentAgain }) => wasSentAgain);
+    expect(told.map(({ fileName, status }) => `${fileName} ${status}`)).toEqual(['again.jpg completed']);
+  });
+
   it('fails every file when the login is refused, and tells why', async () => {
     const { server, config, upload, events } = await meet(kind);
     const test = kind === 'sftp' ? testSftpConnection : testFtpsConnection;

@@ -52,6 +52,7 @@ interface Delivery {
   error: string;
   /** The last put that wrote on the server: what lies there now stems from it. */
   lastWrite?: FailedPut;
+  /** The puts that wrote there. */
   writes: number;
   /** What it had when the server last opened it. */
   size?: number;
@@ -143,6 +144,7 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
       file.size = trace.localSize ?? undefined;
       if (replacesOlder) ownServer?.onOlderCopy(file.name, 'lost');
     });
+    file.writes++;
     return true;
   } catch (error) {
     file.error = ftpMessage(error);
@@ -238,6 +240,7 @@ function report(
     ...(status === 'completed' && { size: file.size }),
     ...(status === 'error' && file.lastWrite && { wroteRemote: true }),
     ...(status === 'error' && wasRefused(file) && { wasRefused: true }),
+    ...(file.writes > 1 && { wasSentAgain: true }),
   });
 }
 

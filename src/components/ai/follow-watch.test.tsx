@@ -77,6 +77,8 @@ it.each([
   ['has chosen several files', chooseTwo],
   ['types', focusIn('<input>')],
   ['edits a file', focusIn('<div data-edited-file="/Lib/Start/a.jpg"><button></button></div>')],
+  ['looks at the large picture', focusIn('<div role="dialog"></div>')],
+  ['chooses from a menu', focusIn('<div role="menu"><button></button></div>')],
 ])('stays with a user who %s, and goes along with the next photo after that', async (_, beginWork) => {
   act(beginWork);
   expect(await openAfter('/Lib/A')).toBe('/Lib/Start');

@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
 import { useWorkspaces } from '../../lib/folders/workspaces';
+import { isDialogOpen } from '../../lib/shell/dialogs';
 import { isEditing } from '../../lib/view/grid-edit-lock';
 import { useLatest } from '../../lib/view/use-latest';
 import { announceAiFiles, createMetadataSavedInvalidator } from '../../processing/ai/file-news';
@@ -37,13 +38,14 @@ let trail: { session: number; folders: string[]; isLeft: boolean } = {
   isLeft: false,
 };
 
-/** The hints of the open folder, for instance, go with it. */
-const isTyping = () => !!document.activeElement?.matches('input, textarea');
+/** The hints of the open folder go with it, for instance, and so do the large picture and a file's menu. */
+const isAtWork = () =>
+  isEditing() || isDialogOpen() || !!document.activeElement?.closest('input, textarea, [role="menu"]');
 
 /**
  * Goes to each folder once, and no more when the user has gone elsewhere: whoever looks at something else would be
- * fetched back with every file. Who types, edits or has chosen several files is left where he is, until the next new
- * one.
+ * fetched back with every file. Who types, edits, answers a question or has chosen several files is left where he is,
+ * until the next new one.
  */
 function showWatchedFile(path: string, roots: readonly string[]): void {
   const { session } = watchStore.get();
@@ -56,7 +58,7 @@ function showWatchedFile(path: string, roots: readonly string[]): void {
   const parent = parentFolderOf(path);
   const key = toPathKey(parent);
   if (trail.isLeft || folders.includes(key)) return;
-  if (here !== key && (isEditing() || isTyping() || selection.size > 1)) return;
+  if (here !== key && (isAtWork() || selection.size > 1)) return;
   folders.push(key);
   if (here === key) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);

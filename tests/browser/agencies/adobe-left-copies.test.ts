@@ -2,7 +2,7 @@ import { renameSync } from 'node:fs';
 import { describe, expect, test, vi } from 'vitest';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { at, makeFolder } from '../../server/running-library';
-import { json } from '../../stand-ins/portal-replies';
+import { json, page } from '../../stand-ins/portal-replies';
 import {
   adobe,
   described,
@@ -30,6 +30,8 @@ vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
 runAgainstAdobe();
 keepOneChrome();
+
+const SAVE = 'POST /en/indexation/save';
 
 test('a file that the user submits by hand while a hidden run waits is found by the next run', async () => {
   await photos('a.jpg', 'b.jpg');
@@ -132,6 +134,21 @@ test.each([
   },
 );
 
+test('a copy that Adobe lists only while a later run sends the file anew is no work for the user', async () => {
+  await photos('a.jpg');
+  adobe.state.plays.neverListed = ['a.jpg'];
+  expect((await run()).summary).toMatchObject({ submitted: 0, failed: 1 });
+  vi.setSystemTime(Date.now() + HOUR_MS);
+  await photos('b.jpg');
+  expect((await run({ files: [at('b.jpg')] })).summary).toMatchObject({ submitted: 1 });
+  const { summary } = await run({}, (line) => {
+    if (line.includes('Uploading')) adobe.state.plays.neverListed = [];
+  });
+  expect(summary).toMatchObject({ submitted: 1, failed: 0 });
+  expect([sorted('review'), sorted('deleted')]).toEqual([['a.jpg', 'b.jpg'], ['a.jpg']]);
+  expectAgreement();
+});
+
 describe('during a run its user', () => {
   /** Acts once, while that batch uploads. */
   const during =
@@ -165,6 +182,58 @@ describe('during a run its user', () => {
     expect(sorted('review')).toEqual(['a.jpg', 'done.jpg', 'report.jpg', 'sketch.jpg']);
     expect(sorted('pending')).toEqual(['draft.jpg', 'drawn.jpg', 'news.jpg']);
     expect(adobe.entries('pending')).toMatchObject([texts, texts, texts]);
+  });
+
+  const plays = (more: object) => () => Object.assign(adobe.state.plays, more);
+  const lists = (more: object) => () => Object.assign(adobe.state.delays, more);
+  test.each<[string, () => unknown, { place?: string; others?: number; dryRun?: boolean }]>([
+    ['and submits the other', () => {}, { place: 'review' }],
+    ['and has no other', () => {}, {}],
+    ['and finds its own copy late', lists({ listing: 2 }), { place: 'review' }],
+    ['and finds his far down the list', plays({ refusal: { code: 116 } }), { place: 'deleted', others: 100 }],
+    ['with Auto Submit off', lists({ listing: 2 }), { place: 'pending', dryRun: true }],
+    ['and clears away what Adobe declines', plays({ declined: 'all' }), { place: 'deleted' }],
+    ['on the page', plays({ denied: true }), { place: 'review' }],
+    ['on the page, and has no other', plays({ denied: true }), {}],
+    [
+      'on the page, and clears away what cannot be submitted',
+      () => [
+        plays({ declined: 'all' })(),
+        Object.assign(adobe.faults, { [SAVE]: { reply: page('Sign in') } }),
+      ],
+      { place: 'deleted' },
+    ],
+  ])('uploads a namesake of a photo that the run is sending, which leaves both to him %s', async (...row) => {
+    const [, prepare, { place, others = 0, dryRun = false }] = row;
+    const names = place ? ['a.jpg', 'b.jpg'] : ['a.jpg'];
+    await photos(...names);
+    prepare();
+    const texts = { title: 'His own', keywords: ['his'] };
+    const { summary } = await run(
+      { dryRun },
+      during(() => [adobe.add('a.jpg', texts), adobe.addMany(others)]),
+    );
+    const cardsOf = (name: string) => adobe.entries().filter(({ originalName }) => originalName === name);
+    const [his, ours] = cardsOf('a.jpg');
+    expect([his, ours]).toMatchObject([
+      { ...texts, place: 'pending' },
+      { title: '', keywords: [], place: 'pending' },
+    ]);
+    expect(cardsOf('b.jpg').map((card) => card.place)).toEqual(place ? [place] : []);
+    const { submitted = 0, limited = 0, failed = 0 } = summary ?? {};
+    expect(submitted + limited + failed).toBe(names.length);
+    const reasons = JSON.parse(history()[0]?.failure_reasons ?? '{}');
+    expect(reasons[at('a.jpg')]).toEqual({ kind: 'same-name-on-portal' });
+
+    adobe.faults = {};
+    Object.assign(adobe.state.plays, { refusal: undefined, declined: undefined, denied: false });
+    vi.setSystemTime(Date.now() + HOUR_MS);
+    const files = [at('a.jpg')];
+    expect((await run({ files })).said).toContain('already has an unsubmitted file with this name');
+    Object.assign(ours!, { place: 'deleted' });
+    Object.assign(his!, { place: 'review' });
+    expect((await run({ files })).summary).toMatchObject({ uploaded: 1, submitted: 1 });
+    expect(cardsOf('a.jpg').map(({ title }) => title)).toEqual(['His own', '', 'Title of a.jpg']);
   });
 
   test.each([

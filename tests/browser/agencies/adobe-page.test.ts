@@ -76,7 +76,7 @@ async function submit(
   batch: Partial<BatchInfo> = {},
   more: Partial<PageSubmitOptions> = {},
 ) {
-  const rows = filenames.map((name) => `${name.normalize()},A title,"sea, sky",11,\n`);
+  const rowOf = (name: string) => `${name.normalize()},A title,"sea, sky",11,\n`;
   const submitted: Record<string, string | undefined> = {};
   const failed: Record<string, string> = {};
   await hurriedNavigation.safeGoto(page, PORTAL_URLS.uploads);
@@ -84,7 +84,7 @@ async function submit(
     page,
     batch: {
       contentType: 'none',
-      csvContent: `Filename,Title,Keywords,Category,Releases\n${rows.join('')}`,
+      csvOf: (names) => `Filename,Title,Keywords,Category,Releases\n${[...names].map(rowOf).join('')}`,
       filenames,
       aiGenerated: false,
       editorial: false,
@@ -95,6 +95,7 @@ async function submit(
     },
     dryRun: false,
     cleanChecked: new Set(filenames),
+    sentAgain: new Set(filenames),
     onSubmitted: ({ filenames, fileIdMap }) => {
       for (const name of filenames) submitted[name] = fileIdMap.get(name);
     },
@@ -125,6 +126,12 @@ describe('the submit on the uploads page', () => {
     expect(adobe.entries('review').slice(1)).toMatchObject([flags, flags]);
     expect(adobe.entries('deleted').map(({ id }) => String(id))).toEqual([surplus]);
     expect(adobe.names('pending')).toEqual(['stranger.jpg']);
+  });
+
+  test('a look before the CSV that breaks off is taken again', async () => {
+    const id = add('a.jpg');
+    adobe.faults['GET /en/uploads'] = { reply: 'drop', after: 1, times: 2 };
+    expect(await submit(['a.jpg'])).toMatchObject({ submitted: { 'a.jpg': id }, failed: {} });
   });
 
   test('a dry run sets the flags, and neither sends nor deletes', async () => {

@@ -205,8 +205,11 @@ const FAULTS: Record<string, Fault> = {
     deleted: ['b.jpg'],
     says: '1 file(s) were sent but are in neither list',
   },
-  'a second entry under one name': {
-    play: plays({ twice: ['b.jpg'] }),
+  'a second entry of a file that had to be sent twice': {
+    play: () => [
+      plays({ twice: ['b.jpg'] })(),
+      Object.assign(adobe.sftp.faults.store, { 'b.jpg': ['drop'] }),
+    ],
     review: BOTH,
     deleted: ['b.jpg'],
     says: 'Removing 1 extra same-name copy(ies)',

@@ -126,6 +126,35 @@ it('what its user does there during a run of three batches stays as he left it, 
   expect(portal.names('deleted')).toEqual(['p5.jpg']);
 });
 
+it.each([false, true])(
+  'a card that its user makes for a photo that is just being sent stays his, as does ours (Auto Submit off: %s)',
+  async (dryRun) => {
+    const files = await photos(2);
+    const texts = { description: 'His own', keywords: ['his'] };
+    const { summary } = await run(files, { dryRun }, async (line) => {
+      if (!line.includes('Uploading')) return;
+      // Later than our first byte, so that its time does not tell it from ours.
+      vi.setSystemTime(Date.now() + 10_000);
+      portal.add('p1.jpg', texts);
+    });
+    const cards = () => portal.assets().filter(({ originalFilename }) => originalFilename === 'p1.jpg');
+    const [his, ours] = cards().sort((one) => (one.description === 'His own' ? -1 : 1));
+    expect([his, ours]).toMatchObject([
+      { ...texts, place: 'not-submitted' },
+      { description: '', keywords: [], place: 'not-submitted' },
+    ]);
+    expect([summary?.failed, cardOf('p2.jpg')?.place]).toEqual([1, dryRun ? 'not-submitted' : 'pending']);
+    expect(history().flatMap(({ reasons }) => reasons)).toEqual(['same-name-on-portal']);
+
+    await later(1);
+    Object.assign(ours ?? {}, { place: 'deleted' });
+    await run(['p1.jpg']);
+    expect(cards()).toContainEqual(his);
+    expect(his).toMatchObject({ ...texts, place: 'not-submitted' });
+    expect(history().at(-1)).toMatchObject({ reasons: ['same-name-on-portal'] });
+  },
+);
+
 it.each([
   ['a run with Auto Submit off', true],
   ['a stopped run', false],

@@ -221,6 +221,7 @@ describe('the preparation', () => {
       dryRun: false,
       acceptedIds: new Set(),
       uncheckedNames: [],
+      sentAgain: new Set(targets),
       chunkUploadStartedAt: Date.now() - 600_000,
       ...more,
     });

@@ -45,6 +45,8 @@ describe('with Auto Submit on', () => {
       csvLoses: { 'many.jpg': ['keywords', 'marks'], 'clip.mp4': ['categories'] },
       rejectedAtOnce: ['many.jpg'],
     };
+    // Only what was sent a second time can have landed twice.
+    portal.ftp.faults.store = { 'a.b.jpg': ['drop'] };
     const many = Array.from({ length: 60 }, (_, index) => `word${index}`);
     const files = [
       ...(await described(['a.b.jpg'], { modelRelease: true, shutterReleases: [{ id: '7', name: 'Ann' }] })),

@@ -17,18 +17,19 @@ const meta = (file: string, adobeReleaseTitles: string[]) => ({
 test('only a CSV refuses a release title with a comma, and only beside another title', () => {
   const metas = [meta('one.jpg', [' Sample, Ben ', ' ']), meta('two.mp4', ['Ann', 'Sample, Ben'])];
   const refused: string[] = [];
-  const build = (generateCsv: boolean, of = metas) =>
+  const build = (byCsv: boolean, of = metas) =>
     buildAdobeBatchInfo(of, {
       contentType: 'none',
-      generateCsv,
+      byCsv,
       onRefused: (...told) => refused.push(told.join()),
     });
 
-  expect(build(false)).toMatchObject({ filenames: ['one.jpg', 'two.mp4'], csvContent: '', hasVideo: true });
-  expect(build(true)).toMatchObject({
-    csvContent: 'Filename,Title,Keywords,Category,Releases\none.jpg,T,k,13,"Sample, Ben"\n',
-    hasVideo: false,
-  });
+  expect(build(false)).toMatchObject({ filenames: ['one.jpg', 'two.mp4'], hasVideo: true });
+  const batch = build(true);
+  expect(batch?.hasVideo).toBe(false);
+  expect(batch?.csvOf(new Set(['one.jpg', 'two.mp4']))).toBe(
+    'Filename,Title,Keywords,Category,Releases\none.jpg,T,k,13,"Sample, Ben"\n',
+  );
   expect(refused).toEqual([
     expect.stringMatching(/^two.mp4,Ambiguous release selection: "Sample, Ben" contains/),
   ]);

@@ -30,8 +30,8 @@ export interface AdobeFileMeta extends Omit<AdobeApiFile, 'deliveredName'> {
 
 export interface BatchInfo {
   contentType: AdobeContentType;
-  /** Empty unless a CSV was asked for. */
-  csvContent: string;
+  /** A CSV writes on every file of its names, so it tells those alone that it is asked for. */
+  csvOf(names: ReadonlySet<string>): string;
   filenames: string[];
   aiGenerated: boolean;
   editorial: boolean;
@@ -43,26 +43,28 @@ export interface BatchInfo {
 
 interface BatchOptions {
   contentType: AdobeContentType;
-  generateCsv: boolean;
+  /** Whether files are refused that a CSV cannot describe. */
+  byCsv: boolean;
   onRefused?(name: string, reason: string): void;
 }
 
 /** Null when every file was refused. Only a CSV refuses any: the requests name releases by their ids. */
 export function buildAdobeBatchInfo(
   metas: readonly AdobeFileMeta[],
-  { contentType, generateCsv, onRefused }: BatchOptions,
+  { contentType, byCsv, onRefused }: BatchOptions,
 ): BatchInfo | null {
   const accepted = metas.filter(({ file, adobeReleaseTitles }) => {
-    const title = generateCsv ? findAmbiguousReleaseTitle(adobeReleaseTitles) : null;
+    const title = byCsv ? findAmbiguousReleaseTitle(adobeReleaseTitles) : null;
     if (title) onRefused?.(file, buildAmbiguousReleaseReason(title));
     return !title;
   });
   if (accepted.length === 0) return null;
   return {
     contentType,
-    csvContent: generateCsv
-      ? generateAdobeCsv(accepted.map((meta) => ({ ...meta, filename: meta.file })))
-      : '',
+    csvOf(names) {
+      const rows = accepted.filter(({ file }) => names.has(file));
+      return generateAdobeCsv(rows.map((meta) => ({ ...meta, filename: meta.file })));
+    },
     filenames: accepted.map(({ file }) => file),
     aiGenerated: contentType === 'ai',
     editorial: contentType === 'editorial',

@@ -38,6 +38,8 @@ export interface CleanupTarget {
 export interface DeletionGate {
   /** The names whose same-name check before delivery read the whole pending list and found no conflict. */
   cleanChecked?: ReadonlySet<string>;
+  /** The names that may have landed twice. No other has a copy to spare. */
+  sentAgain?: ReadonlySet<string>;
   acceptedIds?: ReadonlySet<string>;
   dryRun?: boolean;
 }
@@ -48,6 +50,8 @@ export interface BatchReporters {
   onStep?: StepReporter;
   /** Told the ids by name as soon as the portal lists the files, from when on the user may submit them there. */
   onListed?(ids: ReadonlyMap<string, string>): void;
+  /** Told the names that a file of the user's bears as well. From then on nothing writes, submits or deletes these. */
+  onShared?(names: readonly string[]): void;
   /** Told the ids by name, where they are known, just before a submit that may get these files into review. */
   onSending?(ids: ReadonlyMap<string, string | undefined>): void;
   onSubmitted?(match: MatchResult): unknown;

@@ -11,10 +11,11 @@ export function neverListed(report: {
   confirmed: ReadonlyMap<string, unknown>;
   notIngested: readonly string[];
   unmatched: readonly string[];
+  shared: readonly string[];
 }): string[] {
-  const identified = new Set(report.identified.map(({ deliveredName }) => deliveredName));
+  const listed = new Set([...report.identified.map(({ deliveredName }) => deliveredName), ...report.shared]);
   const names = new Set([...report.notIngested, ...report.unmatched]);
-  return [...names].filter((name) => !identified.has(name) && !report.confirmed.has(name));
+  return [...names].filter((name) => !listed.has(name) && !report.confirmed.has(name));
 }
 
 export function planSurplusDeletion<Copy extends { originalName: string; id: string | number }>(

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { neverListed, planSurplusDeletion } from './leftovers';
-import { dedupeByOriginalName } from './names';
+import { tellCopies } from './names';
 import { namesInCsv } from './older/submit';
 import { buildCleanupTargets, createOwnTileLedger } from './own-tiles';
 import { parsePageContext } from './page-context';
@@ -17,9 +17,16 @@ test("a page's context gives its ten-digit ids, and a page without one is no emp
   expect(parsePageContext('<h1>Sign in</h1>')).toBeNull();
 });
 
-test('letter case tells names apart, and the spelling of an accent does not', () => {
+test.each([
+  ["once, so that one is the user's", [], { own: ['2'], surplus: [], shared: ['é.jpg'] }],
+  ['again, so that it landed twice', ['é.jpg'], { own: ['1', '2'], surplus: ['3'], shared: [] }],
+  ['once, and a file in other letter case again', ['É.jpg'], { own: ['2'], surplus: [], shared: ['é.jpg'] }],
+])('two entries, their accents spelled differently, of a file that was sent %s', (_, sentAgain, told) => {
   const tiles = [tile('1', 'é.jpg'), tile('2', 'É.jpg'), tile('3', 'é.jpg'.normalize('NFD'))];
-  expect(dedupeByOriginalName(tiles)).toEqual({ unique: tiles.slice(0, 2), surplus: tiles.slice(2) });
+  // A list that shifts while it is read tells some of them again.
+  const { own, surplus, shared } = tellCopies([...tiles, ...tiles], new Set(sentAgain));
+  const idsOf = (some: typeof tiles) => some.map(({ id }) => id);
+  expect({ own: idsOf(own), surplus: idsOf(surplus), shared }).toEqual(told);
 });
 
 test('only the id confirms; a namesake is merely reported', () => {
@@ -55,10 +62,11 @@ test('only the first id of a clean-checked name is deleted, and never an accepte
 
 test('a file that was identified or confirmed after all was not "never listed"', () => {
   const report = {
-    notIngested: ['gone', 'late'],
+    notIngested: ['gone', 'late', 'shared'],
     unmatched: ['gone', 'slow'],
     identified: [{ deliveredName: 'slow' }],
     confirmed: new Map([['late', '1']]),
+    shared: ['shared'],
   };
   expect(neverListed(report)).toEqual(['gone']);
 });

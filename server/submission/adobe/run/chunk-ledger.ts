@@ -1,12 +1,14 @@
 /* What becomes of each file of a chunk, and the records of it: statuses, the run's summary, the history row. */
 import { join } from 'node:path';
 import { ADOBE_PAYMENT_MESSAGE } from '../../../../common/agencies/adobe';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
 import { ABORTED_ERROR } from '../../../../common/jobs/history';
 import { clearStatus, commitBatch } from '../../../services/status-controller';
 import { placeNow } from '../../../services/storage/moved-files';
 import { dryRunError, recordChunk } from '../../core/chunk-record';
+import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
 import { acceptedIds, recordAccepted, settle } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
@@ -21,7 +23,10 @@ const LEFT_THE_LIST =
   "It has left Adobe's upload list, as it does when you submit it there. The next run asks what became of it.";
 
 export interface ChunkLedger {
+  /** The names that a file of the user's bears as well. */
+  shared: ReadonlySet<string>;
   onListed(ids: ReadonlyMap<string, string>): void;
+  onShared(names: readonly string[]): void;
   onSending(ids: ReadonlyMap<string, string | undefined>): void;
   onSubmitted(match: MatchResult): void;
   onFailed(names: string[], reason: string): void;
@@ -44,6 +49,7 @@ export function openLedger(
   const failed = new Set<string>();
   const reasons = new Map<string, FailureReason>();
   const refused = new Set<string>();
+  const shared = new Set<string>();
   const openSends = new Map<string, OpenSend>();
   /** Those for which Submit was pressed. */
   const sent = new Set<string>();
@@ -54,6 +60,21 @@ export function openLedger(
     const accepted = acceptedIds('adobe');
     const isNew = (name: string, id: string) => !accepted.has(id) && openSends.get(name)?.id !== id;
     note(new Map([...ids].filter(([name, id]) => !sent.has(name) && isNew(name, id))));
+  }
+
+  /** The id that was noted may be that of the user's file. Both have arrived, and wait for him. */
+  function onShared(names: readonly string[]): void {
+    const reason: FailureReason = { kind: 'same-name-on-portal' };
+    const error = describeFailureForFeed(reason, AGENCIES.adobe.name);
+    withdrawSends(names.flatMap((name) => openSends.get(name) ?? []).filter(isFirstSubmission));
+    settle('adobe', names);
+    for (const name of names) {
+      openSends.delete(name);
+      shared.add(name);
+      failed.add(name);
+      reasons.set(name, reason);
+      emitFile(emit, name, 'error', { error });
+    }
   }
 
   function onSending(ids: ReadonlyMap<string, string | undefined>): void {
@@ -143,7 +164,9 @@ export function openLedger(
   }
 
   return {
+    shared,
     onListed,
+    onShared,
     onSending,
     onSubmitted,
     onFailed(names, given) {

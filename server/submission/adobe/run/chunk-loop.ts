@@ -11,6 +11,7 @@ import { sleep } from '../../../lib/waits';
 import { reportPortalRefusal } from '../../../services/job-coordinator';
 import { closedWindowText, type PortalSession, windowClosed } from '../../browser/session';
 import { emitBrowser, emitStage } from '../../core/run-voice';
+import { acceptedIds } from '../../core/same-name/portal-session-memory';
 import { buildAdobeApiFiles, buildAdobeBatchInfo } from '../portal/batch-info';
 import { type BatchSubmitResult, emptyBatchResult, joinResults } from '../portal/batch-result';
 import {
@@ -21,7 +22,7 @@ import {
 import { returnToUploads } from '../portal/session/portal-browser';
 import { type ChunkLedger, openLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
-import { deliver } from './delivery';
+import { type Delivery, deliver } from './delivery';
 import { planChunks, withLatestMetadata } from './plan';
 import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
 import { type PreparedChunk, prepareAdobeChunk } from './same-name-check';
@@ -89,20 +90,19 @@ async function deliverAndSubmit(
   ledger: ChunkLedger,
 ): Promise<BatchSubmitResult | 'stopped' | 'nothing-to-submit'> {
   const { label } = whole;
-  const sent = await deliver(run, whole, undelivered);
-  const delivered = { ...whole, metas: sent };
-  const isDue = !run.signal.aborted && sent.length > 0;
+  const delivered = { ...whole, ...(await deliver(run, whole, undelivered)) };
+  const isDue = !run.signal.aborted && delivered.metas.length > 0;
   const readiness = isDue ? await waitForPortal(run, delivered, ledger) : undefined;
-  const latest = await withLatestMetadata(sent, run.contentTypeOverride);
+  const latest = await withLatestMetadata(delivered.metas, run.contentTypeOverride);
   if (run.signal.aborted) return 'stopped';
 
-  if (sent.length === 0) return { ...emptyBatchResult(), error: NOTHING_ARRIVED };
+  if (delivered.metas.length === 0) return { ...emptyBatchResult(), error: NOTHING_ARRIVED };
   const results: BatchSubmitResult[] = [];
   // More than one part when the user has changed the type of some files since the chunk was planned.
   for (const part of planChunks(latest)) {
     const batch = buildAdobeBatchInfo(part.metas, {
       contentType: part.contentType,
-      generateCsv: !readiness,
+      byCsv: !readiness,
       onRefused: ledger.onRefused,
     });
     if (!batch) continue;
@@ -133,7 +133,7 @@ async function nameClosedWindow(
 /** Chooses the path. Only that of the requests has an answer. */
 async function waitForPortal(
   { dryRun, route, signal, emit }: AdobeRun,
-  { label, exec, metas }: Chunk & PreparedChunk,
+  { label, exec, metas, sentAgain }: Chunk & PreparedChunk & Delivery,
   { onListed }: ChunkLedger,
 ): Promise<AdobeReadinessOutcome | undefined> {
   const onStep = (message: string) => emitStage(emit, 'uploading', `${label}: ${message}`);
@@ -151,7 +151,15 @@ async function waitForPortal(
   // In a dry run too: the next run can ask what the user has made of a file only by the id that is listed here.
   onStep('Waiting for Adobe to list the uploaded files…');
   const files = buildAdobeApiFiles(metas);
-  const readiness = await pollAdobeIngestReadiness({ exec, files, signal, onStep, onListed });
+  const readiness = await pollAdobeIngestReadiness({
+    exec,
+    files,
+    acceptedIds: acceptedIds('adobe'),
+    sentAgain,
+    signal,
+    onStep,
+    onListed,
+  });
   log(`${label}: ingest poll ${readiness.kind} after ${readiness.waitedMs}ms`);
   return dryRun ? undefined : readiness;
 }

@@ -6,7 +6,7 @@ import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { FILE_GONE_TEXT, stillThere } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
-import { recordLeaving, settle } from '../../core/same-name/portal-session-memory';
+import { overdueAmong, recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
@@ -35,34 +35,42 @@ export function chooseRoute(): Route {
   };
 }
 
-interface Failures {
+export interface Delivery {
+  /** All but those that surely did not arrive, for which nobody must wait. A slow one may still turn up. */
+  metas: Chunk['metas'];
+  /** The names that may have landed twice. */
+  sentAgain: ReadonlySet<string>;
+}
+
+interface Told {
   /** Nothing of it is on its way, so it may be sent again at once. */
   notSent(name: string, detail?: string): void;
   mayArrive(name: string, reason: FailureReason): void;
+  sentAgain(name: string): void;
 }
 
-/**
- * Answers all but those that surely did not arrive, for which nobody must wait. A slow one may still turn up.
- * `failures` is told why each file that did not get there failed.
- */
+/** `failures` is told why each file that did not get there failed. */
 export async function deliver(
   run: AdobeRun,
   chunk: Chunk,
   failures: Map<string, FailureReason>,
-): Promise<Chunk['metas']> {
+): Promise<Delivery> {
   const { emit, route } = run;
   const absent = new Set<string>();
+  const names = chunk.metas.map(({ file }) => file);
+  const sentAgain = new Set(overdueAmong('adobe', names));
   // What a stop cuts off has not failed.
   const fail = (name: string, reason: FailureReason) => {
     if (!run.signal.aborted) failures.set(name, reason);
   };
-  const told: Failures = {
+  const told: Told = {
     notSent(name, detail) {
       absent.add(name);
       settle('adobe', [name]);
       fail(name, { kind: 'upload-failed', detail });
     },
     mayArrive: fail,
+    sentAgain: (name) => sentAgain.add(name),
   };
   const onGone = (path: string) => {
     told.notSent(basename(path), FILE_LEFT_TEXT);
@@ -87,14 +95,14 @@ export async function deliver(
       const hope = absent.has(name) ? '' : ' — waiting in case it still arrives';
       emitBrowser(emit, `${chunk.label}: ${name}: ${describeFailureForFeed(reason, 'Adobe Stock')}${hope}`);
     }
-  return chunk.metas.filter(({ file }) => !absent.has(file));
+  return { metas: chunk.metas.filter(({ file }) => !absent.has(file)), sentAgain };
 }
 
 async function byChooser(
   { session, signal, emit, onStep }: AdobeRun,
   paths: string[],
   onGone: (path: string) => void,
-  { mayArrive }: Failures,
+  { mayArrive }: Told,
 ): Promise<string[]> {
   const gone = new Set<string>();
   const { uploaded, failed } = await uploadViaBrowser({
@@ -125,12 +133,13 @@ async function bySftp(
   { signal, emit }: AdobeRun,
   paths: string[],
   route: Extract<Route, { by: 'sftp' }>,
-  { notSent, mayArrive }: Failures,
+  { notSent, mayArrive, sentAgain }: Told,
 ): Promise<string[]> {
   const counts = { total: paths.length, succeeded: 0, failed: 0 };
   const onProgress = ({ fileName, status, attempt, error, ...trace }: UploadProgress) => {
     const path = paths.find((path) => basename(path) === fileName);
     if (path && status !== 'error') recordLeaving('adobe', path, sameNameKey, status === 'completed');
+    if (trace.wasSentAgain) sentAgain(fileName);
     if (status === 'completed') counts.succeeded++;
     if (status === 'error') {
       counts.failed++;

@@ -75,7 +75,7 @@ async function guardAdobeChunk(guard: Guard, names: string[]) {
   function judge(files: string[], listing: PendingListRead) {
     const { lastWholeList: lastWhole } = run;
     const plan = planSameNameGuard({ files, listing, lastWhole, remembered, accepted });
-    markArrived('adobe', plan.arrivedKeys);
+    markArrived('adobe', [...plan.arrivedKeys, ...plan.onPortal]);
     for (const key of plan.arrivedKeys) remembered.delete(key);
     for (const name of files) uncheckedWhy.delete(name);
     for (const name of plan.proceed) clean.add(name);

@@ -8,11 +8,11 @@ import type { AdobeReadinessOutcome } from '../portal/requests/readiness';
 import { runAdobeApiBatch } from './by-request/api-batch';
 import type { ChunkLedger } from './chunk-ledger';
 import { type AdobeRun, type Chunk, log } from './context';
+import type { Delivery } from './delivery';
 import type { PreparedChunk } from './same-name-check';
 
 interface Submit {
-  chunk: Chunk & PreparedChunk;
-  /** With its CSV, unless the chunk takes the request path. */
+  chunk: Chunk & PreparedChunk & Delivery;
   batch: BatchInfo;
   /** Only for a chunk that takes the request path. */
   readiness?: AdobeReadinessOutcome;
@@ -22,7 +22,7 @@ interface Submit {
 export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<BatchSubmitResult> {
   const { session, dryRun, signal, emit, onStep } = run;
   const { chunk, batch, readiness } = submit;
-  const { onListed, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
+  const { shared, onListed, onShared, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
   const onPage = (described: BatchInfo, tellFailed = onFailed) =>
     submitOnPage({
       page: session.page,
@@ -32,10 +32,12 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
       emit,
       onStep,
       onListed,
+      onShared,
       onSending,
       onSubmitted,
       onFailed: tellFailed,
       cleanChecked: chunk.cleanNames,
+      sentAgain: chunk.sentAgain,
       acceptedIds: acceptedIds('adobe'),
     });
   // The save of the request path is a real write, and has no rehearsal.
@@ -49,9 +51,11 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
     signal,
     onStep,
     onListed,
+    onShared,
     onSending,
     onSubmitted,
     onFailed,
+    sentAgain: chunk.sentAgain,
     cleanCheckedNames: chunk.cleanNames,
     acceptedIds: acceptedIds('adobe'),
     cleanupTiles: (targets) => cleanupFailedTiles(session.page, targets, { dryRun, signal, onStep }),
@@ -59,8 +63,8 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
   if (answer.kind === 'handled') return answer.result;
 
   log(`${chunk.label}: page-driven path — ${answer.reason}`);
-  const left = chunk.metas.filter(({ file }) => !answer.result.fileIdMap.has(file));
-  const rest = buildAdobeBatchInfo(left, { contentType: chunk.contentType, generateCsv: true, onRefused });
+  const left = chunk.metas.filter(({ file }) => !answer.result.fileIdMap.has(file) && !shared.has(file));
+  const rest = buildAdobeBatchInfo(left, { contentType: chunk.contentType, byCsv: true, onRefused });
   if (!rest) log(`${chunk.label}: every file refused before the CSV — nothing to submit`);
   // The page shows only that a file did not go.
   const explained = (names: string[], reason: string) => onFailed(names, `${reason} (${answer.reason})`);

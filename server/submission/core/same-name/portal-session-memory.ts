@@ -52,9 +52,16 @@ export function rememberedKeys(agency: string): { keys: Set<string>; expired: st
   for (const [key, { name, at }] of inFlight) {
     if (now - at < LATE_ARRIVAL_WINDOW_MS) continue;
     forget(agency, key);
+    memoryOf(agency).overdue.add(key);
     expired.push(name);
   }
   return { keys: new Set(inFlight.keys()), expired };
+}
+
+/** Of the names: those of which an earlier upload never showed up. Should it still do so, the agency has two copies. */
+export function overdueAmong(agency: string, names: Names): string[] {
+  const { overdue } = memoryOf(agency);
+  return [...names].filter((name) => overdue.has(sameNameKey(name)));
 }
 
 export function isRemembered(agency: string, name: string, keyOf: NameKeyOf = sameNameKey): boolean {
@@ -99,6 +106,8 @@ export function acceptedFor(agency: string, name: string, keyOf: NameKeyOf = sam
 
 interface Memory {
   inFlight: Map<string, { name: string; at: number }>;
+  /** Keys that were in flight for longer than anything takes. */
+  overdue: Set<string>;
   accepted: Map<string, { id: string; at: number }[]>;
   ids: Set<string>;
 }
@@ -108,6 +117,7 @@ const memories = new Map<string, Memory>();
 function memoryOf(agency: string): Memory {
   const memory = memories.get(agency) ?? {
     inFlight: leftInFlight(agency),
+    overdue: new Set(),
     accepted: new Map(),
     ids: new Set(),
   };
@@ -126,7 +136,9 @@ function leftInFlight(agency: string): Memory['inFlight'] {
 }
 
 function forget(agency: string, key: string): boolean {
-  const wasKnown = memoryOf(agency).inFlight.delete(key);
+  const { inFlight, overdue } = memoryOf(agency);
+  overdue.delete(key);
+  const wasKnown = inFlight.delete(key);
   if (wasKnown) forgetTransit(agency, key);
   return wasKnown;
 }

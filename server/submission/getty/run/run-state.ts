@@ -56,6 +56,8 @@ export interface Chunk {
   failed: Map<string, string>;
   /** Why a path must not be submitted, whatever the portal calls ready. */
   heldBack: ReadonlyMap<string, string>;
+  /** Which fields the portal misses in a path, in its own words. */
+  missing: ReadonlyMap<string, string>;
   /** For which Submit was clicked. */
   clicked: readonly GettyChunkEntry[];
   /** Its history row is written. */

@@ -13,6 +13,7 @@ import { pickCookiesToRestore } from './session/cookies';
 const OPTIONS = {
   uncheckedNames: [],
   acceptedIds: new Set(['taken']),
+  sentAgain: new Set(['a.jpg']),
   chunkUploadStartedAt: 280_000,
   serverOffsetMs: -180_000,
   dryRun: false,
@@ -33,6 +34,7 @@ test.each<[string, ReturnType<typeof card>[], Partial<DuplicateOptions>, string]
   ['an unchecked name, no time', [card('soon')], UNCHECKED, 'inPlay seen unproven'],
   ['an unchecked name, newer', [card(103_000)], UNCHECKED, 'inPlay seen'],
   ['our double', DOUBLE, {}, 'keepOne seen'],
+  ['two cards of a file that was sent once', DOUBLE, { sentAgain: new Set() }, 'keptOut seen'],
   ['a double within the margin', [card(102_999), card(104_000)], {}, 'keptOut seen'],
   ['a double of another extension', [card(103_000), card(104_000, '2', 'a.png')], {}, 'keptOut seen'],
   ['a double beside an accepted copy', [...DOUBLE, card(105_000, 'taken')], {}, 'keptOut seen'],

@@ -10,6 +10,7 @@ import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
 import { addLateIds } from '../late-ids';
 import { inState, namesWhere } from '../portal/batch-files';
 import type { BatchSubmitResult } from '../portal/batch-result';
+import { sharedNames } from '../portal/leftovers/rules';
 import { log, TAG } from '../portal/log';
 import type { MediaType } from '../portal/media';
 import { closeNotes, isNamesake, makeWayFor, noteClick, noteForUser } from '../sent-notes';
@@ -113,16 +114,21 @@ async function uploadWithCsv(
   let chunk = prepared;
   try {
     const csvPath = join(folder, CSV_NAME);
-    const writeCsv = async () => {
+    const writeCsv = async (shared: readonly string[] = []) => {
       const rows = await withLatestTexts(run, prepared.rows);
-      chunk = { ...prepared, rows, csvRowMap: csvRowsOf(rows) };
-      await writeFile(csvPath, generateShutterstockCsv(rows));
+      const told = rows.filter(({ filename }) => !shared.includes(filename));
+      chunk = { ...prepared, rows, csvRowMap: csvRowsOf(told) };
+      await writeFile(csvPath, generateShutterstockCsv(told));
     };
     await writeCsv();
     const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
     log(generated);
     emitStage(run.emit, 'csv-generation', `${generated}.`);
-    const upload = await uploadShutterstockChunk(run, prepared, run.ftps, csvPath, writeCsv);
+    const upload = await uploadShutterstockChunk(run, prepared, run.ftps, csvPath, async (sentAgain) => {
+      // A row fills every card of its name.
+      const { records } = await run.gate.readAwaiting(prepared.mediaType);
+      await writeCsv(sharedNames(namesOf(prepared), records, { ...prepared, sentAgain }));
+    });
     return { ...upload, chunk };
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
@@ -132,7 +138,7 @@ async function uploadWithCsv(
 function submit(
   run: SendingRun,
   chunk: PreparedChunk,
-  { reachedNames, hasCsvArrived, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
+  { reachedNames, sentAgain, hasCsvArrived, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
   batchStartedAt: string,
   laterFiles: number,
 ): Promise<GatedBatch> {
@@ -159,6 +165,7 @@ function submit(
       acceptedIds,
       uncheckedNames,
       reachedNames,
+      sentAgain,
       chunkUploadStartedAt,
       batchStartedAt,
       beforeClick: (names, since) => noteClick(chunk, names, since, transfers),

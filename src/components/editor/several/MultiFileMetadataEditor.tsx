@@ -103,6 +103,12 @@ export function MultiFileMetadataEditor({
       ) : (
         <FormFields files={remaining} form={form} onCopyToTitle={copyToTitle} />
       )}
+      {/* Outside the scrolled fields: seen from each of the pickers, and it moves none of them. */}
+      {form.replacesReleases && (
+        <p role="status" className="flex-none border-t px-3 py-1.5 text-sm text-warning">
+          {t('metadata.releasesReplaced')}
+        </p>
+      )}
       <DiscardChangesDialog
         open={question === 'discard'}
         dirtyCount={dirtyCount}
@@ -152,11 +158,6 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
       />
       <Separator />
       <ModelReleaseSection values={values} mixed={mixed} onEdit={edit} />
-      {form.replacesReleases && (
-        <p role="status" className="text-sm text-warning">
-          {t('metadata.releasesReplaced')}
-        </p>
-      )}
       <Separator />
       <CategoryCountryFields
         category={values.category}

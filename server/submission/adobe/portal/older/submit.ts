@@ -7,10 +7,10 @@ import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { openSession } from '../../../browser/session';
 import type { PageUpload } from '../batch-result';
-import { listedUnder } from '../names';
+import { listedUnder, tellCopies } from '../names';
 import { setContentOptions } from '../page/content-options';
 import { findSubmitButton, isSubmitDisabled, sendForModeration } from '../page/send';
-import { removeSurplusDuplicates, selectTilesByContext } from '../page/tiles';
+import { selectTilesByContext } from '../page/tiles';
 import {
   log,
   openUploadsPage,
@@ -115,8 +115,8 @@ async function submitGroups(
   for (let number = 1; ; number++) {
     const matched = listedUnder(outstanding, (await readPageUploads(page)) ?? []);
     if (matched.length === 0) return log(`Batch ${number}: No more matches on page 1, exiting loop`);
-    // No same-name check was made, so a second tile of a name may be the user's own: none is deleted.
-    const kept = await removeSurplusDuplicates(page, matched, { dryRun, cleanChecked: new Set() });
+    // Nobody knows how often these were sent. A second tile of a name may be the user's own, so none is deleted.
+    const { own: kept } = tellCopies(matched, outstanding);
     const selected = await selectTilesByContext(
       page,
       kept.map(({ id }) => id),

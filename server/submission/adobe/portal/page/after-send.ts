@@ -105,7 +105,7 @@ async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Prom
 
   throwIfStopped(signal);
   step('upload-csv', 'Uploading retry CSV…');
-  await applyCsv(page, batch.csvContent, 'retry', signal);
+  await applyCsv(page, batch.csvOf(new Set(names)), 'retry', signal);
   const uploads = await readPageUploads(page);
   if (!uploads) return null;
   const tiles = tilesOf(names, uploads, ids);

@@ -34,7 +34,7 @@ export type Chunk = ReturnType<typeof startChunk>;
 
 export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
   const options = { ...given, dryRun };
-  const { page, batch, onStep, onSubmitted, onFailed } = options;
+  const { page, batch, onStep, onShared, onSubmitted, onFailed } = options;
   const label = `${batch.contentType}(${batch.filenames.length})`;
   const result = emptyBatchResult();
   const outstanding = new Set(batch.filenames);
@@ -85,6 +85,11 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
       decide(names);
       await onFailed?.(names, reason);
       await removeTiles(names);
+    },
+
+    leaveShared(names: readonly string[]) {
+      decide(names);
+      if (names.length > 0) onShared?.(names);
     },
 
     /** They may well be in review: they are neither sent again, nor failed, nor deleted. */

@@ -8,7 +8,7 @@ import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
 import type { BatchSubmitResult, PageUpload } from '../batch-result';
-import { dedupeByOriginalName, listedUnder } from '../names';
+import { listedUnder, tellCopies } from '../names';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';
@@ -55,16 +55,19 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
 }
 
 async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
-  const { page, batch, signal, step } = chunk;
-  for (let attempt = 1; ; attempt++) {
+  const { page, batch, outstanding, signal, step } = chunk;
+  // The CSV writes on every file of its names, also the user's. A load that fails once must not cost the whole batch.
+  await openUploadsPage(page).catch(() => openUploadsPage(page));
+  await readOutstanding(chunk);
+  for (let attempt = 1; outstanding.size > 0; attempt++) {
     const turn = `${attempt}/${CSV_ATTEMPTS}`;
     throwIfStopped(signal);
     step('upload-csv', `Uploading CSV (attempt ${turn})…`);
-    await applyCsv(page, batch.csvContent, batch.contentType, signal);
+    await applyCsv(page, batch.csvOf(outstanding), batch.contentType, signal);
     step('read-context', `Reading page (attempt ${turn})…`);
     const matches = await readOutstanding(chunk);
-    chunk.log(`attempt ${attempt}: ${matches.length} of ${chunk.outstanding.size} matched`);
-    if (matches.length > 0) return matches;
+    chunk.log(`attempt ${attempt}: ${matches.length} of ${outstanding.size} matched`);
+    if (matches.length > 0 || outstanding.size === 0) return matches;
     if (isLoginPage(page.url())) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
     if (attempt === CSV_ATTEMPTS) {
       const isRead = await readPageUploads(page);
@@ -73,14 +76,16 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     step('wait-retry', `No images found, retrying in 60s (${turn})…`);
     await pause(CSV_RETRY_MS, signal);
   }
+  return [];
 }
 
 /** Whether another group may follow. What it leaves outstanding is looked at once more in the end. */
 async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<boolean> {
   const { page, batch, signal, step } = chunk;
   throwIfStopped(signal);
-  chunk.ledger.recordTiles(candidates);
-  const group = await removeSurplusDuplicates(page, candidates, chunk);
+  const { own: group, surplus } = tellCopies(candidates, chunk.sentAgain);
+  chunk.ledger.recordTiles(group);
+  await removeSurplusDuplicates(page, surplus, chunk);
   const names = group.map(({ originalName }) => originalName);
   chunk.onListed?.(new Map(group.map(({ originalName, id }) => [originalName, id])));
   chunk.log(`${group.length} of ${chunk.outstanding.size} remaining matched`);
@@ -105,9 +110,10 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   await saveWork(page, signal);
 
   step('extract-ids', 'Extracting file IDs…');
-  // A surplus tile that was just deleted is still listed, after its keeper.
-  const keepers = dedupeByOriginalName(await readOutstanding(chunk)).unique;
-  const ids = new Map(keepers.map(({ originalName, id }) => [originalName, id]));
+  // A surplus tile that was just deleted is still listed, and the user may have uploaded a namesake since.
+  const kept = new Set(group.map(({ id }) => id));
+  const listed = (await readListed(chunk)).filter(({ id }) => kept.has(id));
+  const ids = new Map(listed.map(({ originalName, id }) => [originalName, id]));
   chunk.ledger.recordIdMap(ids);
 
   const { ok, reason } = await assertContentTypeApplied(page, batch);
@@ -140,7 +146,14 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   return true;
 }
 
-async function readOutstanding({ page, outstanding, acceptedIds }: Chunk): Promise<PageUpload[]> {
+/** Without those whose names the user's own files bear as well: these are decided now. */
+async function readOutstanding(chunk: Chunk): Promise<PageUpload[]> {
+  const listed = await readListed(chunk);
+  chunk.leaveShared(tellCopies(listed, chunk.sentAgain).shared);
+  return listed.filter(({ originalName }) => chunk.outstanding.has(originalName));
+}
+
+async function readListed({ page, outstanding, acceptedIds }: Chunk): Promise<PageUpload[]> {
   const uploads = (await readPageUploads(page)) ?? [];
   // A namesake from another folder stays listed for a while after it was accepted.
   const open = uploads.filter(({ id }) => !acceptedIds?.has(id));

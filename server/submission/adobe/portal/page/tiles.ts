@@ -5,7 +5,6 @@ import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from '../batch-result';
-import { dedupeByOriginalName } from '../names';
 import { planSurplusTiles } from '../own-tiles';
 import { ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
 import { log, readPageUploads } from './uploads-page';
@@ -82,24 +81,23 @@ export async function cleanupFailedTiles(
   return [...selected];
 }
 
-/** Gives one tile for each name, whatever became of the others. Never throws. */
+/** Never throws. */
 export async function removeSurplusDuplicates(
   page: Page,
-  matched: readonly PageUpload[],
+  surplus: readonly PageUpload[],
   options: DeletionGate & { onStep?: StepReporter },
-): Promise<PageUpload[]> {
-  const { unique, surplus } = dedupeByOriginalName(matched);
+): Promise<void> {
   const { deleteIds, logOnlyNames } = planSurplusTiles(surplus, options);
   if (logOnlyNames.length > 0) {
     log(`Extra tiles left on Adobe for ${logOnlyNames.join(', ')} — their same-name check was not clean`);
   }
-  if (deleteIds.length === 0) return unique;
+  if (deleteIds.length === 0) return;
 
   const names = new Set(surplus.filter(({ id }) => deleteIds.includes(id)).map((tile) => tile.originalName));
   const found = `Duplicate portal tiles for ${[...names].join(', ')}`;
   log(`${found} — ${deleteIds.length} surplus${options.dryRun ? ' (dry run: not deleting)' : ''}`);
   options.onStep?.('dedupe', `${found} — removing ${deleteIds.length} surplus`);
-  if (options.dryRun) return unique;
+  if (options.dryRun) return;
 
   const goOn = (trouble: string) => log(`${trouble} — continuing with keepers only`);
   try {
@@ -108,7 +106,6 @@ export async function removeSurplusDuplicates(
   } catch (error) {
     goOn(`Surplus deletion error: ${errorText(error)}`);
   }
-  return unique;
 }
 
 function clickTilesInPage(selector: string, ids: string[]): string[] {

@@ -6,7 +6,7 @@ import { parseRecord } from '../../../../../common/json';
 import { sleep } from '../../../../lib/waits';
 import type { AdobeApiFile } from '../batch-info';
 import type { BatchReporters } from '../batch-result';
-import { dedupeByOriginalName, listedUnder } from '../names';
+import { listedUnder, tellCopies } from '../names';
 import { buildCsvProcessUrl, buildCsvStatusUrl } from './addresses';
 import type { AdobeBatchExecutor } from './executor';
 import {
@@ -45,13 +45,15 @@ export function readinessOf(names: readonly string[], outcome: AdobeReadinessOut
 interface ReadinessOptions {
   exec: AdobeBatchExecutor;
   files: readonly AdobeApiFile[];
+  acceptedIds?: ReadonlySet<string>;
+  sentAgain?: ReadonlySet<string>;
   signal?: AbortSignal;
   onStep?(message: string): void;
   onListed?: BatchReporters['onListed'];
 }
 
 export async function pollAdobeIngestReadiness(options: ReadinessOptions): Promise<AdobeReadinessOutcome> {
-  const { exec, files, signal, onStep, onListed } = options;
+  const { exec, files, acceptedIds, sentAgain, signal, onStep, onListed } = options;
   const names = files.map(({ deliveredName }) => deliveredName);
   const spent = { waitedMs: 0, attempts: 0 };
   if (names.length === 0) return { kind: 'ready', present: [], missing: [], ...spent };
@@ -64,9 +66,11 @@ export async function pollAdobeIngestReadiness(options: ReadinessOptions): Promi
     spent.attempts++;
     spent.waitedMs = Date.now() - start;
     if (sweep.kind !== 'ok') return { ...sweep, ...spent };
-    const copies = dedupeByOriginalName(sweep.ours).unique;
-    onListed?.(new Map(copies.map(({ originalName, id }) => [originalName, String(id)])));
-    const missing = names.filter((name) => !sweep.found.has(name));
+    const open = sweep.ours.filter(({ id }) => !acceptedIds?.has(String(id)));
+    const { own, shared } = tellCopies(open, sentAgain);
+    onListed?.(new Map(own.map(({ originalName, id }) => [originalName, String(id)])));
+    // The CSV would write on the user's file as well. One look may deceive, so both are left to him only after the wait.
+    const missing = names.filter((name) => !sweep.found.has(name) && !shared.includes(name));
     const state = { present: [...sweep.found], missing, ...spent };
     if (missing.length === 0) return { kind: 'ready', ...state };
     if (signal?.aborted) break;
@@ -79,7 +83,7 @@ export async function pollAdobeIngestReadiness(options: ReadinessOptions): Promi
       onStep?.(
         `Applying CSV to ${missing.length} file(s)${unlisted} (attempt ${nudges}/${ADOBE_READINESS_MAX_NUDGES})…`,
       );
-      const outstanding = files.filter(({ deliveredName }) => !sweep.found.has(deliveredName));
+      const outstanding = files.filter(({ deliveredName }) => missing.includes(deliveredName));
       await applyAdobeCsvRows(exec, outstanding, sweep.catalogue, nudges, signal);
     }
     const isOverdue =

@@ -7,7 +7,7 @@ import {
   resolveAdobeContentTypeFlags,
 } from '../content-flags';
 import { isOfferable, mapContentReleases } from '../content-releases';
-import { dedupeByOriginalName, listedUnder } from '../names';
+import { listedUnder, tellCopies } from '../names';
 import {
   type AdobeIdentity,
   type AdobeListEntry,
@@ -31,6 +31,7 @@ interface SaveInput {
   batchIllustration: boolean;
   /** The list goes on showing these for a while. They may be namesakes from another folder. */
   acceptedIds?: ReadonlySet<string>;
+  sentAgain?: ReadonlySet<string>;
 }
 
 export type AdobeSaveEntry = ReturnType<typeof saveEntryOf>;
@@ -41,25 +42,29 @@ export interface AdobeSavePayloadResult {
   unmatched: string[];
   /** Further entries under one of our names. */
   surplus: SurplusCopy[];
+  /** The names that a file of the user's bears as well. They stand in no other list. */
+  shared: string[];
   missingReleases: { deliveredName: string; title: string }[];
 }
 
 export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult {
-  const { listResponse, files, acceptedIds } = input;
+  const { listResponse, files, acceptedIds, sentAgain } = input;
   const names = files.map(({ deliveredName }) => deliveredName);
   const open = readAdobeListEntries(listResponse).filter(({ id }) => !acceptedIds?.has(String(id)));
-  const { unique, surplus } = dedupeByOriginalName(listedUnder(names, open));
-  const entries = new Map(unique.map((entry) => [entry.originalName, entry]));
+  const { own, surplus, shared } = tellCopies(listedUnder(names, open), sentAgain);
+  const entries = new Map(own.map((entry) => [entry.originalName, entry]));
   const releases = mapListContentReleases(listResponse);
   const result: AdobeSavePayloadResult = {
     payload: [],
     matched: [],
     unmatched: [],
     surplus: surplus.map(({ originalName, id, uuid }) => ({ originalName, id, uuid })),
+    shared,
     missingReleases: [],
   };
   for (const file of files) {
     const { deliveredName } = file;
+    if (shared.includes(deliveredName)) continue;
     const entry = entries.get(deliveredName);
     if (!entry) {
       result.unmatched.push(deliveredName);

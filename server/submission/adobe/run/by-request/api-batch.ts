@@ -19,6 +19,7 @@ type ApiBatchOptions = CleanUp &
   Required<BatchReporters> & {
     batch: BatchInfo;
     files: readonly AdobeApiFile[];
+    sentAgain: ReadonlySet<string>;
     readiness: AdobeReadinessOutcome;
   };
 
@@ -32,7 +33,7 @@ export async function runAdobeApiBatch(options: ApiBatchOptions): Promise<ApiBat
   const outcome = await runAdobeApiFlow({ ...options, onStep: (line) => options.onStep('submit', line) });
   const { report } = outcome;
   const result = await reportConfirmed(options, report);
-  const names = namesOf(options.files);
+  const names = namesOf(options.files).filter((name) => !report.shared.includes(name));
   const clear = async (failed: readonly string[]) =>
     markSettled(result, await clearCleanChecked(options, failed, report.identified));
 

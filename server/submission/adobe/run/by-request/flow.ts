@@ -43,9 +43,11 @@ interface FlowOptions {
   files: readonly AdobeApiFile[];
   batch: Pick<BatchInfo, 'contentType' | 'hasVideo' | 'illustration'>;
   acceptedIds?: ReadonlySet<string>;
+  sentAgain?: ReadonlySet<string>;
   signal?: AbortSignal;
   onStep?(message: string): void;
   onListed?: BatchReporters['onListed'];
+  onShared?: BatchReporters['onShared'];
   onSending?: BatchReporters['onSending'];
 }
 
@@ -87,25 +89,29 @@ function checkReadiness({ readiness, report, note }: Flow): Ending | null {
 }
 
 async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
-  const { exec, files, batch, acceptedIds, report, note } = flow;
-  const listing = await readAdobeUploadsForBatch(exec, namesOf(files));
+  const { exec, files, batch, acceptedIds, sentAgain, report, note } = flow;
+  // Not only until each name was seen: the user may have uploaded a namesake since.
+  const listing = await readAdobeUploadsForBatch(exec, namesOf(files), () => null);
   if (listing.kind !== 'ok') return afterFailedRead(listing);
-  const { payload, matched, unmatched, surplus, missingReleases } = buildAdobeSavePayload({
+  const { payload, matched, unmatched, surplus, shared, missingReleases } = buildAdobeSavePayload({
     listResponse: listing.body,
     files,
     contentType: batch.contentType,
     hasVideo: batch.hasVideo,
     batchIllustration: batch.illustration,
     acceptedIds,
+    sentAgain,
   });
-  Object.assign(report, { identified: matched, unmatched, surplus });
+  Object.assign(report, { identified: matched, unmatched, surplus, shared });
   flow.onListed?.(idsOf(matched));
+  if (shared.length > 0) flow.onShared?.(shared);
   for (const name of unmatched) note(`${name}: no entry in Adobe's pending-upload listing`);
   for (const title of new Set(missingReleases.map((missing) => missing.title))) {
     const names = namesOf(missingReleases.filter((missing) => missing.title === title));
     note(`Adobe has no release titled "${title}" — going without it: ${listNames(names)}`);
   }
   if (payload.length > 0) return payload;
+  if (shared.length === files.length) return { kind: 'completed' };
   return fallback("no delivered file matched an entry in Adobe's pending-upload listing");
 }
 

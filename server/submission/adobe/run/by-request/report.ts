@@ -2,7 +2,7 @@ import type { Reconciliation } from '../../portal/requests/confirmation';
 import type { AdobeSavePayloadResult, IdentifiedFile } from '../../portal/requests/save-payload';
 
 /** What became of each file of a chunk on the request path, as far as the chunk got. */
-export interface AdobeFlowReport extends Pick<AdobeSavePayloadResult, 'unmatched' | 'surplus'> {
+export interface AdobeFlowReport extends Pick<AdobeSavePayloadResult, 'unmatched' | 'surplus' | 'shared'> {
   identified: IdentifiedFile[];
   /** From name to the id under which the review list shows it. */
   confirmed: Map<string, string>;
@@ -24,6 +24,7 @@ export function emptyAdobeFlowReport(): AdobeFlowReport {
     failed: [],
     unmatched: [],
     surplus: [],
+    shared: [],
     notIngested: [],
   };
 }

@@ -60,6 +60,7 @@ export async function processChunk(
     isForUser: run.options.dryRun,
     failed: new Map(),
     heldBack: new Map(),
+    missing: new Map(),
     clicked: [],
   };
   try {

@@ -74,7 +74,9 @@ export async function skipSubmit(
   const { dryRun } = run.options;
   // The user may have submitted some in the window.
   if (cards.review > 0 && !dryRun) return verify(run, chunk, chunk.signal);
-  for (const entry of chunk.entries) failFile(chunk, entry, `Not submitted — ${reason}`);
+  for (const entry of chunk.entries) {
+    failFile(chunk, entry, `Not submitted — ${chunk.missing.get(entry.absPath) ?? reason}`);
+  }
   return dryRun ? [] : recordOutcome(run.options, chunk, [], `${reason} — not submitted`);
 }
 

@@ -1,16 +1,18 @@
 import { sleep } from '../../../../lib/waits';
 import { emitBrowser } from '../../../core/run-voice';
 import { fetchContributions, type GettyContribution } from '../../portal/api/contributions';
-import { type Chunk, logRun } from '../run-state';
+import { type Chunk, entryNamed, logRun } from '../run-state';
 
 const VIDEO_META_MAX_POLL = 6;
 const VIDEO_META_POLL_MS = 5000;
 
 /** Whether every card became submittable. If not, the user is told which field each one lacks. */
-export async function waitMetadataReady({ page, batchId, signal, emit, label }: Chunk): Promise<boolean> {
+export async function waitMetadataReady(chunk: Chunk): Promise<boolean> {
+  const { page, batchId, signal, emit, label } = chunk;
   let lastSignature = '';
   for (let poll = 1; !signal.aborted; poll++) {
     const rows = await fetchContributions(page, batchId);
+    chunk.missing = missingFields(rows, chunk);
     const ready = rows.filter(({ submittable }) => submittable === true).length;
     emitBrowser(
       emit,
@@ -44,10 +46,27 @@ function errorSignature(rows: readonly GettyContribution[]): string {
 }
 
 function errorLines(rows: readonly GettyContribution[]): string[] {
-  return rows.filter(hasErrors).flatMap(({ id, file_name, errors }) =>
-    Object.entries(errors ?? {}).map(([field, messages]) => {
-      const message = (Array.isArray(messages) && messages[0]) || "can't be blank";
-      return `${file_name || `contribution ${id}`}: ${field} ${message}`;
+  return rows
+    .filter(hasErrors)
+    .flatMap((row) => errorsOf(row).map((error) => `${row.file_name || `contribution ${row.id}`}: ${error}`));
+}
+
+function errorsOf({ errors }: GettyContribution): string[] {
+  return Object.entries(errors ?? {}).map(([field, messages]) => {
+    const message = (Array.isArray(messages) && messages[0]) || "can't be blank";
+    return `${field} ${message}`;
+  });
+}
+
+/** By path, for the user to read beside the file that did not go. */
+export function missingFields(
+  rows: readonly GettyContribution[],
+  chunk: Pick<Chunk, 'entries'>,
+): Map<string, string> {
+  return new Map(
+    rows.filter(hasErrors).flatMap((row) => {
+      const entry = entryNamed(chunk, row.file_name ?? '');
+      return entry ? [[entry.absPath, errorsOf(row).join(', ')] as const] : [];
     }),
   );
 }

@@ -12,6 +12,8 @@ export interface DuplicateOptions {
   /** Those for which the check before the upload could not be made. */
   uncheckedNames: Names;
   acceptedIds: ReadonlySet<string>;
+  /** Those that may have landed twice. */
+  sentAgain: ReadonlySet<string>;
   /** On our clock. */
   chunkUploadStartedAt?: number;
   serverOffsetMs: number | null;
@@ -70,13 +72,26 @@ export function classifyDuplicates(
     }
     verdict.seen.push(name);
     if (age === 'unproven') verdict.unproven.push(name);
-    const mayReduce = !options.dryRun && !isUnchecked && own.length === listed.length;
+    const mayReduce =
+      options.sentAgain.has(name) && !options.dryRun && !isUnchecked && own.length === listed.length;
     if (lone) verdict.inPlay.set(name, idOf(lone));
     else if (mayReduce && keepOneAllowed(name, own, start))
       verdict.keepOne.push({ name, recordIds: own.map(idOf) });
     else verdict.keptOut.push(name);
   }
   return verdict;
+}
+
+/** The names that a card of the user's bears as well. Of two cards of a file that was sent once, nobody knows which. */
+export function sharedNames(
+  names: Names,
+  records: readonly PortalMediaRecord[],
+  { acceptedIds, sentAgain }: Pick<DuplicateOptions, 'acceptedIds' | 'sentAgain'>,
+): string[] {
+  const byKey = groupByNameKey(records.filter((record) => !acceptedIds.has(idOf(record))));
+  return names.filter(
+    (name) => !sentAgain.has(name) && (byKey.get(shutterstockNameKey(name)) ?? []).length > 1,
+  );
 }
 
 export function without(names: Iterable<string>, ...others: Iterable<string>[]): string[] {

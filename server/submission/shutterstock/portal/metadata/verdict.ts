@@ -60,14 +60,17 @@ export function recordMatcher(
 export function classifyTargets(input: ClassifyInput): Verdict[] {
   const { targets, records, csvRows, toldRows, checkReleases = true } = input;
   const match = recordMatcher(records, input);
-  return targets.map((name) => ({
-    name,
-    ok: false,
-    repairable: false,
-    reason: '',
-    sameName: false,
-    ...judge(match(name), csvRows.get(shutterstockNameKey(name)), toldRows !== undefined, checkReleases),
-  }));
+  return targets.map((name) => {
+    const key = shutterstockNameKey(name);
+    return {
+      name,
+      ok: false,
+      repairable: false,
+      reason: '',
+      sameName: false,
+      ...judge(match(name), csvRows.get(key), toldRows?.has(key) === true, checkReleases),
+    };
+  });
 }
 
 /** Names, or ids as texts. Null for a shape that cannot be read. */

@@ -30,6 +30,8 @@ export interface ChunkUploadOutcome {
   uploadFailedNames: string[];
   /** Those of the failed of which not even a part can arrive. */
   noByteFailures: string[];
+  /** Those that may have landed twice. */
+  sentAgain: ReadonlySet<string>;
   hasCsvArrived: boolean;
   chunkUploadStartedAt: number;
   /** Of those whose cards a later run may replace. */
@@ -42,7 +44,7 @@ export async function uploadShutterstockChunk(
   chunk: PreparedChunk,
   config: FtpsConfig,
   csvPath: string,
-  writeCsv: () => Promise<void>,
+  writeCsv: (sentAgain: ReadonlySet<string>) => Promise<void>,
 ): Promise<ChunkUploadOutcome> {
   const { rows, mediaType, labelPrefix } = chunk;
   emitStage(
@@ -54,7 +56,9 @@ export async function uploadShutterstockChunk(
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
   const chunkUploadStartedAt = Date.now();
   const copies = createCopyNotes(chunk, chunkUploadStartedAt, dryRun);
-  const recorder = createUploadRecorder(({ fileName, status, attempt, error }) => {
+  const sentAgain = new Set<string>();
+  const recorder = createUploadRecorder(({ fileName, status, attempt, error, wasSentAgain }) => {
+    if (wasSentAgain) sentAgain.add(fileName);
     const row = rows.find(({ filename }) => filename === fileName);
     if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
     if (row) copies.onProgress(row, status);
@@ -66,7 +70,7 @@ export async function uploadShutterstockChunk(
     concurrency,
     signal,
     holder: SHUTTER_AGENCY,
-    writeCsv,
+    writeCsv: () => writeCsv(sentAgain),
   });
   const check = {
     attempted: rows.length,
@@ -100,6 +104,7 @@ export async function uploadShutterstockChunk(
     reachedNames,
     uploadFailedNames,
     noByteFailures,
+    sentAgain,
     hasCsvArrived: succeeded.some((name) => !isMedium(name)),
     chunkUploadStartedAt,
     transfers: copies.transfers,

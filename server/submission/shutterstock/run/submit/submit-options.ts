@@ -29,6 +29,8 @@ export interface SubmitOptions {
   acceptedIds: Set<string>;
   /** Those whose same-name check could not be made before the upload. */
   uncheckedNames: string[];
+  /** Those that may have landed twice. */
+  sentAgain: ReadonlySet<string>;
   /** Tells this upload's cards from older ones. Epoch milliseconds, by this computer's clock. */
   chunkUploadStartedAt: number;
   /** Tells this submit's review records from older ones. An ISO instant, by this computer's clock. */

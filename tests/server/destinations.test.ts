@@ -339,9 +339,9 @@ it('sends no clip that is still being copied in', async () => {
   clearInterval(copying);
   const detail = expect.stringContaining('still being copied');
   expect(run?.result?.files).toEqual([
+    { name: 'whole.mov', ok: true },
     expect.objectContaining({ name: 'coming.mov', detail }),
     expect.objectContaining({ name: 'empty.mov', detail }),
-    { name: 'whole.mov', ok: true },
   ]);
   expect(readdirSync(server.root)).toEqual(['whole.mov']);
 });
@@ -432,9 +432,9 @@ it('tells why files and CSV failed, without a local path', async () => {
   await start([...clips('a.mov', 'b.mov'), 'gone.mov'], { csv: { format: 'dreamstime' } });
   expect((await ended())?.result).toMatchObject({
     files: [
+      { reasonCode: 'failed', detail: "ENOENT: no such file or directory, open 'gone.mov'" },
       { name: 'a.mov', ok: true },
       { reasonCode: 'refused', reason: 'the server refused the file: 553 Not here' },
-      { reasonCode: 'failed', detail: "ENOENT: no such file or directory, open 'gone.mov'" },
     ],
     csv: { state: 'failed', reason: '553 Not here' },
   });

@@ -482,10 +482,16 @@ describe('Stop', () => {
     expect(await stop()).toEqual([404, { error: 'No running Dreamstime run.' }]);
   });
 
-  // The first pause is that of the look whether the clip is whole.
+  it('begins no clip that is being looked at', async () => {
+    pauses.during = (count) => count === 2 && stop();
+    expect((await run(titled('a.mp4'))).last).toMatchObject({ dreamstime: { sent: [], notSent: ['a.mp4'] } });
+    expect(agency.seen('STOR')).toEqual([]);
+  });
+
+  // The first two pauses are those of the looks whether the clip is whole.
   it.each([
-    ['the wait', 2, { gate: 'aborted', csvs: [] }],
-    ['the watch of a CSV', 4, { csvs: [{ status: 'sent-unconfirmed' }, { status: 'aborted', attempts: 0 }] }],
+    ['the wait', 3, { gate: 'aborted', csvs: [] }],
+    ['the watch of a CSV', 5, { csvs: [{ status: 'sent-unconfirmed' }, { status: 'aborted', attempts: 0 }] }],
   ])('during %s', async (_, pause, dreamstime) => {
     pauses.during = (count) => count === pause && stop();
     const { last } = await run(titled('a.jpg', 'b.mp4'));

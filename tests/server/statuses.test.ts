@@ -1,7 +1,8 @@
-import { renameSync } from 'node:fs';
+import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { FolderStatusAnswer } from '../../common/agencies/statuses';
+import type { MicrostockReport } from '../../common/reports/report';
 import {
   forgetVanished,
   queueFileAdd,
@@ -178,4 +179,33 @@ test('the report is rebuilt until that has worked once, and then only when asked
   submit('two');
   expect(await ask('report', { rebuild: 'TRUE' })).toMatchObject(counted(1));
   expect(await ask('report', { rebuild: 'true' })).toMatchObject(counted(2));
+});
+
+test('the report counts no file any longer whose mark is cleared or that is deleted', async () => {
+  const names = ['kept', 'cleared', 'cleared-tree/a', 'deleted', 'vanished'].map((name) => `${name}.jpg`);
+  makeFolder('cleared-tree');
+  for (const name of names) {
+    getDb()
+      .prepare(
+        `INSERT INTO adobe_submissions (file_path, status, file_id, submitted_at)
+         VALUES (?, 'submitted', ?, '2026-03-01 12:00:00')`,
+      )
+      .run(write(at(name)), name);
+  }
+  const submitted = async () => {
+    const [, { daily }] = (await ask('report')) as [number, MicrostockReport];
+    return daily.find(({ agency }) => agency === 'adobe')?.submitted;
+  };
+  await ask('report', { rebuild: 'true' });
+  expect(await submitted()).toBe(5);
+  await tell('adobe/set-status', { files: [at('cleared.jpg')], status: 'clear' });
+  expect(await submitted()).toBe(4);
+  await tell('adobe/batch-clear', { folder: at('cleared-tree') });
+  expect(await submitted()).toBe(3);
+  await post('/api/files/delete', { files: [at('deleted.jpg')] });
+  expect(await submitted()).toBe(2);
+  rmSync(at('vanished.jpg'));
+  queueFileDelete(at('vanished.jpg'));
+  await forgetVanished();
+  expect(await submitted()).toBe(1);
 });

@@ -32,8 +32,13 @@ import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
 
 const jobs = vi.hoisted((): { folder: string; files: string[] }[] => []);
+/** When set, no job can be stored. */
+const storage = vi.hoisted((): { fault?: Error } => ({}));
 vi.mock('../../services/job-coordinator', () => ({
-  createJobs: (added: typeof jobs) => added.map((job) => ({ job: { id: String(jobs.push(job)) } })),
+  createJobs(added: typeof jobs) {
+    if (storage.fault) throw storage.fault;
+    return added.map((job) => ({ job: { id: String(jobs.push(job)) } }));
+  },
   stopJobs() {},
   tick() {},
 }));
@@ -73,6 +78,7 @@ afterEach(async () => {
   vi.useRealTimers();
   vi.restoreAllMocks();
   delete drive.birthtimeMs;
+  delete storage.fault;
   await stopAllWatchers();
   closeDatabase();
 });
@@ -380,6 +386,19 @@ test('a folder that was away is watched again', async () => {
   mkdirSync(root);
   let count = 0;
   await expect.poll(() => write(`${count++}.jpg`) && taken().length, { interval: 300 }).toBeGreaterThan(0);
+});
+
+test('what comes while nothing can be stored is taken once it can, and told of', async () => {
+  const { events } = await watch();
+  storage.fault = new Error('database or disk is full');
+  write('a.jpg');
+  await eventually(() => events).toContain('watch:error');
+  write('b.jpg');
+  await sleep(300);
+  expect(taken()).toEqual([]);
+  delete storage.fault;
+  await expect.poll(taken, { timeout: 10_000 }).toEqual(['a.jpg', 'b.jpg']);
+  expect(events.filter((type) => type === 'watch:error')).toHaveLength(1);
 });
 
 test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {

@@ -17,6 +17,7 @@ export const STABILITY_DELAY_MS = 5000;
 const JOBS_PER_TURN = 50;
 /** Its files come one soon after the other. */
 const GATHER_MS = 100;
+const STORAGE_RETRY_MS = 5000;
 
 type Tell = (event: WatchEvent) => void;
 
@@ -31,6 +32,8 @@ interface AiWatch {
   arrivals: Arrivals;
   /** New files that have no job yet. */
   waiting: string[];
+  /** The last try to make jobs for them has failed. */
+  isStuck: boolean;
   jobIds: Set<string>;
   /** Files may have come while nobody watched. */
   hasMissed: boolean;
@@ -74,6 +77,7 @@ function createWatch(folder: string, quietMs: number): AiWatch {
     listeners: new Set(),
     arrivals: trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path)),
     waiting: [],
+    isStuck: false,
     jobIds: new Set(),
     hasMissed: false,
   };
@@ -157,17 +161,31 @@ function dispatchToCoordinator(watch: AiWatch, path: string): void {
 }
 
 function createWaitingJobs(watch: AiWatch): void {
-  const paths = watch.waiting.splice(0, JOBS_PER_TURN);
+  const paths = watch.waiting.slice(0, JOBS_PER_TURN);
   if (paths.length === 0) return;
-  attempt(`No jobs for ${paths.join(', ')}`, () => {
+  try {
     const inputs = paths.map((path) => ({
       intent: 'auto-watch' as const,
       folder: dirname(path),
       files: [path],
     }));
     for (const { job } of createJobs(inputs)) watch.jobIds.add(job.id);
-  });
+  } catch (error) {
+    return void waitForStorage(watch, errorText(error));
+  }
+  watch.waiting.splice(0, paths.length);
+  watch.isStuck = false;
   if (watch.waiting.length > 0) setImmediate(createWaitingJobs, watch);
+}
+
+/** As while the disk with the database is full. No other change would ever bring these files back. */
+function waitForStorage(watch: AiWatch, reason: string): void {
+  if (!watch.isStuck) {
+    getLogger('watcher').warn(`No jobs yet for ${watch.waiting.length} files in ${watch.folder}: ${reason}`);
+    tellAll(watch, { type: 'watch:error', ...about(watch.folder), error: reason });
+  }
+  watch.isStuck = true;
+  setTimeout(() => isCurrent(watch) && createWaitingJobs(watch), STORAGE_RETRY_MS).unref();
 }
 
 function giveUpJobs({ waiting, jobIds }: AiWatch): void {

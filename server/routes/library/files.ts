@@ -9,7 +9,7 @@ import { isPossiblePath, textListOf, textOf } from '../../lib/http/request-value
 import { debugLog } from '../../lib/logger/debug-log';
 import { receivedName } from '../../lib/usable-names';
 import { deleteFiles, moveFiles, renameFiles } from '../../services/library/files/file-operations';
-import { pathExists } from '../../services/library/files/file-transfer';
+import { fileAt } from '../../services/library/files/free-places';
 import { openWithApp } from '../../services/machine/open-with';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
@@ -92,7 +92,7 @@ fileRoutes.post('/api/files/check-duplicates', async (ctx) => {
   const exist = await Promise.all(
     names.map((name) => {
       const fileName = name.split(/[\\/]/).at(-1) as string;
-      return pathExists(join(destination, receivedName(fileName)));
+      return fileAt(join(destination, receivedName(fileName)));
     }),
   );
   ctx.body = { duplicates: names.filter((_, index) => exist[index]) };

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setImmediate as immediate } from 'node:timers/promises';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { Job } from '../../../common/jobs/jobs';
 import {
@@ -108,6 +108,19 @@ describe('creation', () => {
     const live = listTasks(({ status }) => status !== 'done');
     expect(live.map(({ stepId }) => stepId)).toEqual([steps.at(-3)?.id, steps.at(-1)?.id]);
     expect(live[1]?.files.at(-1)).toMatch(/renamed\.jpg$/);
+  });
+
+  test('a job that is stored when the disk gets full starts once there is room', () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    getDb().exec(`CREATE TEMP TRIGGER disk BEFORE UPDATE ON job_steps
+      BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+    const job = ai(['a.jpg']);
+    vi.advanceTimersByTime(60_000);
+    expect([stepsOf(job), runs.started]).toEqual([['ai queued'], []]);
+    getDb().exec('DROP TRIGGER disk');
+    vi.advanceTimersByTime(5000);
+    expect([stepsOf(job), runs.started.length]).toEqual([['ai running'], 1]);
   });
 
   test('a file gets one AI step, however it is spelled, and a name counts only in its folder', () => {

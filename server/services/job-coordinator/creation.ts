@@ -11,7 +11,7 @@ import type {
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
-import { tick } from './pass';
+import { tickOnceThereIsRoom } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
 import { wiring } from './setup';
 import {
@@ -56,7 +56,7 @@ export function createJobs(inputs: readonly CreateJobInput[]): CreatedJob[] {
     return inputs.map((input) => planJob(input, activeAiFiles));
   });
   for (const { job, written } of created) bridgeQueuedStepsForJob(job, written);
-  tick();
+  tickOnceThereIsRoom();
   return created.map(({ job, coverage }) => ({ job, coverage }));
 }
 

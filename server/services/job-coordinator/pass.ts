@@ -32,10 +32,12 @@ import {
 
 /** A round waits for the disk several times, and an agency that is switched off may refuse hundreds of steps. */
 const ROUNDS_PER_TURN = 4;
+const RETRY_MS = 5000;
 
 let isPassing = false;
 let isWanted = false;
 let willGoOn = false;
+let retry: NodeJS.Timeout | undefined;
 
 /**
  * The pass: promotes what has waited, starts one step of each free type, finishes jobs. It has no timer; whoever
@@ -68,6 +70,17 @@ export function tick(): void {
     setImmediate(() => setImmediate(goOn));
   }
   broadcast();
+}
+
+/** For work that is stored already: a full disk may keep it from starting, but whoever asked for it has it. */
+export function tickOnceThereIsRoom(): void {
+  clearTimeout(retry);
+  try {
+    tick();
+  } catch (error) {
+    debugError('jobs', `tick failed: ${errorTrace(error)}`);
+    retry = setTimeout(tickOnceThereIsRoom, RETRY_MS).unref();
+  }
 }
 
 function finishJobs(): void {

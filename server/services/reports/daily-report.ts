@@ -50,7 +50,7 @@ let isStale = true;
 
 export const isReportStale = () => isStale;
 
-/** For writers that do not count what they store, or not as a rebuild would. */
+/** For writers that do not count what they store or take away, or not as a rebuild would. */
 export function markReportStale(): void {
   isStale = true;
 }

@@ -7,7 +7,6 @@ import type {
 } from '../../../common/agencies/deliveries/destinations';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
 import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
-import { findUnfinishedClips, UNFINISHED_TEXT } from '../core/files/unfinished-clips';
 import { NO_CSV, runCsvStep } from './csv-step';
 import { englishRunSummary } from './log';
 import type { RunContext } from './run-context';
@@ -56,10 +55,8 @@ export async function runFtpDestinationPipeline(run: RunContext): Promise<Destin
 
   const misnamed = run.files.filter((name) => name.includes('\\'));
   const named = run.files.filter((name) => !misnamed.includes(name));
-  const unfinished = await findUnfinishedClips(folder, named);
   const keptBack = [
     ...misnamed.map((name) => failedFile(name, BACKSLASH_TEXT)),
-    ...unfinished.map((name) => failedFile(name, UNFINISHED_TEXT)),
     ...(await writeMetadataIntoPhotos({ ...run, files: named })),
   ];
   if (signal.aborted) return finish({ files: keptBack, stopped: 'metadata' });

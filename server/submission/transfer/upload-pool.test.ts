@@ -13,6 +13,7 @@ import { forgetHostKey } from './sftp/host-keys';
 import { testSftpConnection } from './sftp/sftp-session';
 import { uploadViaSftp } from './sftp/sftp-uploader';
 import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-error-kinds';
+import { UNFINISHED_TEXT } from './unfinished-clips';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,
   RECONNECT_FAILED_ERROR,
@@ -108,6 +109,16 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     ]);
     expect(pauses).toEqual([2000, 4000]);
     expect(paths.every(isWhole)).toBe(true);
+  });
+
+  it('sends nothing of a clip that is still being copied in: an agency would take its first part for the whole', async () => {
+    const { upload, events, remoteNames } = await meet(kind);
+    const paths = makeFiles({ 'coming.mov': 0, 'whole.mov': 5 });
+    expect(await upload(paths)).toMatchObject({ succeeded: ['whole.mov'], failed: ['coming.mov'] });
+    expect(remoteNames()).toEqual(['whole.mov']);
+    expect(events.filter(({ fileName }) => fileName === 'coming.mov')).toEqual([
+      { fileName: 'coming.mov', status: 'error', attempt: 1, error: UNFINISHED_TEXT },
+    ]);
   });
 
   it('tells of which file bytes have left more than once', async () => {

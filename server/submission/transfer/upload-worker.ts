@@ -5,6 +5,7 @@ import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { deleteAndLook } from './remote-cut-cleanup';
 import { ftpMessage, isFileNotFoundError, isServerRefusal } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
+import { UNFINISHED_TEXT } from './unfinished-clips';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
 
 /** What one upload shares with its workers. They meet only between two waits, so nothing needs a lock. */
@@ -14,6 +15,8 @@ export interface UploadPoolState extends UploadOptions {
   maxRetries: number;
   logTag: string;
   abortMode: AbortMode;
+  /** Whether a clip is still being copied in. */
+  isUnfinished(path: string): Promise<boolean>;
   /** Local paths; the other lists hold base names. */
   queue: string[];
   succeeded: string[];
@@ -99,7 +102,11 @@ async function deliver(worker: Worker, file: Delivery): Promise<void> {
   const { signal, abortMode } = pool;
   do {
     file.attempt++;
+    const isUnfinished = await pool.isUnfinished(file.path);
+    // Stop came during that look: nothing of the file has begun.
+    if (signal?.aborted && file.attempt === 1) return void pool.queue.unshift(file.path);
     if (hasLeft(pool.holder, file.path)) return fail(pool, { ...file, error: FILE_LEFT_TEXT });
+    if (isUnfinished) return fail(pool, { ...file, error: UNFINISHED_TEXT });
     report(pool, file, file.attempt === 1 ? 'uploading' : 'retrying');
     if (await attemptPut(worker, file)) return complete(pool, file);
     if (file.isHeldBack) return fail(pool, file);

@@ -8,8 +8,8 @@ import { NO_NAME, receivedName } from '../../../lib/usable-names';
 import { resolveStampShootDate, stampVideoDates } from '../../metadata/dates/video-dates';
 import { isVideoFile } from '../../sources/scanner';
 import { getSetting } from '../../storage/settings';
-import { isTaken, pathExists } from './file-transfer';
-import { arriveAt, findAvailablePath, isTakenPlace, numberedPath } from './free-places';
+import { isTaken } from './file-transfer';
+import { arriveAt, fileAt, findAvailablePath, isTakenPlace, numberedPath } from './free-places';
 import { isSameShot } from './same-shot';
 
 /**
@@ -101,8 +101,8 @@ async function importFile(
 /** Whether the folder has that shot, under its name or numbered. Among the numbers one may have been deleted. */
 async function isThere(path: string, folder: string, name: string): Promise<boolean> {
   for (let count = 0, gaps = 0; gaps < 2; count++) {
-    const other = numberedPath(folder, name, count);
-    if (!(await pathExists(other))) gaps++;
+    const other = await fileAt(numberedPath(folder, name, count));
+    if (!other) gaps++;
     else if (await isSameShot(path, other)) return true;
   }
   return false;

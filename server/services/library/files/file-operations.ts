@@ -12,6 +12,8 @@ import { debugError } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { withFileLock } from '../../../lib/turns/file-lock';
+import { markReportStale } from '../../reports/daily-report';
+import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
@@ -70,6 +72,7 @@ export async function deleteFiles(files: readonly string[]): Promise<FileDeleteR
     });
     deleted.push(asSent);
   });
+  if (gone.length > 0) markReportStale();
   await forgetInJobs(gone).catch((error) => {
     debugError('files', `Jobs or the history still name ${gone.length} deleted file(s):`, error);
   });
@@ -155,7 +158,12 @@ async function moveToFolder(file: string, folder: string, isShared: CaseTwinTest
   // In its own folder already, however the two are spelled: "moving" it would end with deleting it.
   if (await isSameEntry(dirname(file), folder)) return wanted;
 
-  if (await isTakenPlace(wanted)) throw takenError(file);
+  if (await isTakenPlace(wanted, file)) throw takenError(file);
+  // It would go to the place of the drive, which hides whatever lies there as soon as it is back. Asked after a look into
+  // the folder, for which an automounter brings the drive.
+  if ((await isDriveAway(folder)) && !(await isDriveAway(dirname(file)))) {
+    throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
+  }
   const target = await findAvailablePath(folder, basename(file), file);
   const bring = async (move: OpenMove) => {
     try {

@@ -34,7 +34,7 @@ export async function planRename(
   const isSameFile =
     normalizePathsEqual(resolve(oldPath), resolve(newPath)) && (await isSameEntry(oldPath, newPath));
   if (isSameFile) return { newPath, isSameFile };
-  if (await isTakenPlace(newPath)) return { error: takenText(safeName) };
+  if (await isTakenPlace(newPath, oldPath)) return { error: takenText(safeName) };
   return { newPath: await findAvailablePath(dirname(oldPath), safeName, oldPath), isSameFile };
 }
 

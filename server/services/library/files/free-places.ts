@@ -5,7 +5,7 @@ import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { hasCaseTwin, rowForm } from '../records/case-twins';
 import { forgetLeftover } from '../records/rekey-file';
-import { isKnown } from '../records/unseen-files';
+import { indexedSpelling, isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { pathExists } from './file-transfer';
 import { isSameShot } from './same-shot';
@@ -19,13 +19,23 @@ import { isSameShot } from './same-shot';
 /** By path key: those that a file is coming to or leaving at this moment. */
 const busy = new Set<string>();
 
-export async function isTakenPlace(path: string): Promise<boolean> {
-  return busy.has(pathKey(path)) || (await pathExists(path));
+export async function isTakenPlace(path: string, mover?: string): Promise<boolean> {
+  return busy.has(pathKey(path)) || (await fileAt(path, mover)) !== undefined;
+}
+
+/**
+ * The file that has this name, perhaps in another letter case: the index would take the two for one. The folder is not
+ * read for that, which takes minutes when many files come to a large one.
+ */
+export async function fileAt(path: string, mover?: string): Promise<string | undefined> {
+  if (await pathExists(path)) return path;
+  const other = indexedSpelling(path);
+  return other !== undefined && other !== mover && (await pathExists(other)) ? other : undefined;
 }
 
 /** `mover` is the file that would go there, if it is in the library already. */
 export async function isFreePlace(path: string, mover?: string): Promise<boolean> {
-  if (await isTakenPlace(path)) return false;
+  if (await isTakenPlace(path, mover)) return false;
   // When only letter case changes, what is known there is its own.
   if (!isKnown(path) || (mover !== undefined && rowForm(path) === rowForm(mover))) return true;
   return !isHeld(dirname(path)) && !(await isDriveAway(dirname(path)));
@@ -68,10 +78,15 @@ export async function replaceAt(
 ): Promise<string> {
   for (let count = 0; ; count++) {
     const path = numberedPath(dirname(wanted), basename(wanted), count);
-    if (await isFreePlace(path)) await arriveAt(path, () => bring(path));
-    else if (await isSameShot(draft, path)) await bring(path);
-    else continue;
-    return path;
+    if (await isFreePlace(path)) {
+      await arriveAt(path, () => bring(path));
+      return path;
+    }
+    const earlier = await fileAt(path);
+    if (earlier && (await isSameShot(draft, earlier))) {
+      await bring(earlier);
+      return earlier;
+    }
   }
 }
 

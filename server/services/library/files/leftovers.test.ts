@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -188,12 +188,42 @@ describe.skipIf(process.platform !== 'linux')('two photos whose names differ onl
     ]);
   });
 
-  test('share the row of the one that was there when the other comes', async () => {
+  test('share the row of the one that was there when the other comes, and the index has a third spelling', async () => {
+    rmSync(at('new/Del.jpg'));
     await moveFiles([addPhoto('old/del.jpg', 'mine')], at('new'));
     expect([readdirSync(at('new')), known('new/Del.jpg')]).toEqual([
-      ['Del.JPG', 'Del.jpg', 'del.jpg'],
+      ['Del.JPG', 'del.jpg'],
       ['both', 'both'],
     ]);
+  });
+
+  // A renaming gives small letters behind the dot, as agencies want them, and cameras write large ones.
+  test.each([
+    ['moved', 'old/own.jpg', () => moveFiles([at('old/own.jpg')], at('new'))],
+    ['renamed', 'new/b.jpg', () => renameFiles([{ oldPath: at('new/b.jpg'), newName: 'own.JPG' }])],
+    ['copied', 'new/own_copy.jpg', () => copyFiles([at('old/own.jpg')], at('new'))],
+    [
+      'imported',
+      'new/own_01.jpg',
+      () => importFiles([{ name: 'own.jpg', path: at('old/own.jpg') }], at('new'), 'rename', copyFile),
+    ],
+  ])('do not come about when one is %s', async (_, place, bring) => {
+    const photos = ['new/own.JPG', 'new/b.jpg', 'old/own.jpg'];
+    for (const path of photos) addPhoto(path, path);
+    await bring();
+    expect(readdirSync(at('new')).filter((name) => /^own\.jpg$/i.test(name))).toEqual(['own.JPG']);
+    expect(existsSync(at(place))).toBe(true);
+    for (const path of photos) expect(known(path)).toEqual([path, path]);
+  });
+
+  test('are told as one shot when a card is imported again after a renaming', async () => {
+    writeFileSync(at('own.JPG'), 'shot');
+    const card = [{ name: 'own.JPG', path: at('own.JPG') }];
+    await importFiles(card, at('new'), 'skip same shot', copyFile);
+    describeFile('new/own.JPG', 'own');
+    await renameFiles([{ oldPath: at('new/own.JPG'), newName: 'own.jpg' }]);
+    expect((await importFiles(card, at('new'), 'skip same shot', copyFile)).skipped).toEqual(['own.JPG']);
+    expect(await replaceAt(at('new/own.JPG'), at('own.JPG'), async () => {})).toBe(at('new/own.jpg'));
   });
 });
 

@@ -1,5 +1,6 @@
 import { lstat, rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { SOURCE_UNAVAILABLE_CODE } from '../../../../common/api-error';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -7,6 +8,7 @@ import { isAtOrBelow, pathKey } from '../../../lib/path-key';
 import { isLockError, untilReleased } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { isDriveAway } from '../../sources/absent-drives';
+import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { findNewNames } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
@@ -84,10 +86,14 @@ function statOf(path: string) {
 type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
 async function relocateFolder(operation: Operation, from: string, to: string): Promise<FolderResult> {
-  // The rows of another folder would give way to those of this one.
-  if (countFolderPathRows(to).total > 0 && (await isDriveAway(to))) {
-    const message = `Another folder "${basename(to)}" may lie on a drive that is away`;
-    return refuse(409, 'folders.mayBeAway', message);
+  if (await isDriveAway(to)) {
+    // The rows of another folder would give way to those of this one.
+    if (countFolderPathRows(to).total > 0) {
+      const message = `Another folder "${basename(to)}" may lie on a drive that is away`;
+      return refuse(409, 'folders.mayBeAway', message);
+    }
+    // It would go to the place of the drive, which hides whatever lies there as soon as it is back.
+    if (!(await isDriveAway(from))) return refuse(503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE);
   }
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
   const held = [from, ...possibleSpellings(to)];

@@ -143,6 +143,26 @@ test.each(CHANGES)(
   },
 );
 
+test.skipIf(process.platform !== 'linux')(
+  'photos do not go to the empty place of a drive that is away, where the drive would hide them',
+  async () => {
+    vi.mocked(rename).mockReset();
+    setDriveTables(`UUID=1 ${at('target')} ext4`);
+    const [photo] = photosIn('source/shoot') as [string];
+    const { errors } = await moveFiles([photo], at('target'));
+    const { refusal } = await moveFolder(at('source/shoot'), at('target'));
+    expect([errors, refusal?.code, readdirSync(at('target')), rows()]).toEqual([
+      [{ file: photo, error: 'Source folder unavailable' }],
+      'folders.sourceUnavailable',
+      [],
+      photosIn('source/shoot'),
+    ]);
+    // What has come there already can leave.
+    cpSync(at('source/shoot'), at('target/hidden'), { recursive: true });
+    expect(await moveFolder(at('target/hidden'), at('source'))).toEqual({ path: at('source/hidden') });
+  },
+);
+
 test('originals that were registered again go with their rows, and leave what was submitted of them', async () => {
   vi.mocked(unlink).mockImplementation(async (path) => {
     await real.unlink(path);

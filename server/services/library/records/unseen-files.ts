@@ -10,6 +10,12 @@ export function isKnown(path: string): boolean {
   return prepared(`${rows.join(' UNION ALL ')} LIMIT 1`).get({ path }) !== undefined;
 }
 
+/** The path in the letter case in which the index has it. */
+export function indexedSpelling(path: string): string | undefined {
+  const sql = 'SELECT file_path FROM image_metadata WHERE file_path = ?';
+  return prepared<{ file_path: string }>(sql).get(path)?.file_path;
+}
+
 /**
  * What the index knows at the free place to which a folder moves, and the folder has too: the ways below it. Its own
  * files may be new to the index, so that no rows tell of them.

@@ -2,6 +2,7 @@ import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import type { FileIdEntry } from '../../../../common/agencies/statuses';
 import type { StatusEvent } from '../../../../common/events';
 import { debugLog } from '../../../lib/logger/debug-log';
+import { markReportStale } from '../../reports/daily-report';
 import { getDb } from '../../storage/database';
 import { type HeldPath, type Holder, placeNow } from '../../storage/moved-files';
 import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
@@ -39,6 +40,7 @@ export async function setStatusAsync(
 
 export function clearStatus(agency: TrackedAgency, paths: string[]): number {
   const count = batchClearStatus(agency, paths);
+  markReportStale();
   debugLog('db', `${agency} clearStatus: ${count}/${paths.length} files`);
   announce({ type: 'status:cleared', agency, paths }, paths[0]);
   return count;
@@ -46,6 +48,7 @@ export function clearStatus(agency: TrackedAgency, paths: string[]): number {
 
 export async function clearStatusAsync(agency: TrackedAgency, paths: string[]): Promise<number> {
   const count = await batchClearStatusAsync(agency, paths);
+  markReportStale();
   debugLog('db', `${agency} clearStatusAsync: ${count}/${paths.length} files`);
   announce({ type: 'status:cleared', agency, paths }, paths[0]);
   return count;

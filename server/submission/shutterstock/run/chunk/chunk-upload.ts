@@ -9,6 +9,7 @@ import {
   neverConnected,
   shutterstockFtpsConnectFailure,
 } from '../../../transfer/transfer-login-errors';
+import { UNFINISHED_TEXT } from '../../../transfer/unfinished-clips';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,
   DEFAULT_CONCURRENCY,
@@ -136,7 +137,7 @@ function createCopyNotes(chunk: PreparedChunk, startedAt: number, areForUser: bo
 export function createUploadRecorder(forward: ProgressCallback) {
   const errors = new Map<string, string[]>();
   const movedNothing = (error: string) =>
-    [RECONNECT_FAILED_ERROR, ALL_CONNECTIONS_REJECTED_ERROR, FILE_LEFT_TEXT].includes(error);
+    [RECONNECT_FAILED_ERROR, ALL_CONNECTIONS_REJECTED_ERROR, FILE_LEFT_TEXT, UNFINISHED_TEXT].includes(error);
   return {
     onProgress(progress: UploadProgress) {
       const { fileName, error } = progress;

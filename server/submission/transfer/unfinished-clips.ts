@@ -1,0 +1,40 @@
+import { stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { sleep } from '../../lib/waits';
+import { isVideoFile } from '../../services/sources/scanner';
+
+export const UNFINISHED_TEXT = 'the clip is still being copied or written. Send it again when that is done';
+
+/** Longer than a copy pauses between two writes. */
+const LOOK_AGAIN_MS = 300;
+
+const look = (path: string) => stat(path).catch(() => undefined);
+type Look = Awaited<ReturnType<typeof look>>;
+
+/** An upload that is quicker than the copy from a card would take the first part of a clip for the whole. */
+export async function findUnfinishedClips(folder: string, names: readonly string[]): Promise<string[]> {
+  const clips = names.filter(isVideoFile);
+  const lookAtAll = () => Promise.all(clips.map((name) => look(join(folder, name))));
+  const before = await lookAtAll();
+  if (!before.some(Boolean)) return [];
+  await sleep(LOOK_AGAIN_MS);
+  const now = await lookAtAll();
+  return clips.filter((_, place) => isChanging(before[place], now[place]));
+}
+
+/** The same for each clip when its turn comes, which mostly takes no time: its first look is had at once. */
+export function watchClips(paths: readonly string[]): (path: string) => Promise<boolean> {
+  const startedAt = Date.now();
+  const first = new Map(paths.filter(isVideoFile).map((path) => [path, look(path)]));
+  return async (path) => {
+    const before = await first.get(path);
+    const isDue = before && Date.now() - startedAt >= LOOK_AGAIN_MS;
+    if (isDue && !isChanging(before, await look(path))) return false;
+    // It may have become whole since then.
+    return (await findUnfinishedClips(dirname(path), [basename(path)])).length > 0;
+  };
+}
+
+function isChanging(was: Look, is: Look): boolean {
+  return !!was && !!is && (is.size === 0 || was.size !== is.size || was.mtimeMs !== is.mtimeMs);
+}

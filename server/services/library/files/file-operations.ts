@@ -12,7 +12,6 @@ import { debugError } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { untilReleased } from '../../../lib/rename-with-release';
 import { withFileLock } from '../../../lib/turns/file-lock';
-import { markReportStale } from '../../reports/daily-report';
 import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
@@ -72,7 +71,6 @@ export async function deleteFiles(files: readonly string[]): Promise<FileDeleteR
     });
     deleted.push(asSent);
   });
-  if (gone.length > 0) markReportStale();
   await forgetInJobs(gone).catch((error) => {
     debugError('files', `Jobs or the history still name ${gone.length} deleted file(s):`, error);
   });

@@ -4,6 +4,7 @@ import { renameThumbnailSource } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
+import { markReportStale } from '../../reports/daily-report';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
@@ -77,7 +78,8 @@ export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): 
       );
       deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
       for (const { name, column } of FILE_PATH_TABLES) {
-        prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath);
+        // Its marks were counted.
+        if (prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath).changes > 0) markReportStale();
       }
       forgetNote(filePath);
     }

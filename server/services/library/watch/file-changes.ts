@@ -7,7 +7,6 @@ import { pathKey } from '../../../lib/path-key';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
-import { markReportStale } from '../../reports/daily-report';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { getDb } from '../../storage/database';
 import { pathExists } from '../files/file-transfer';
@@ -172,7 +171,6 @@ async function forgetFiles(paths: readonly string[]): Promise<number> {
     forgotten.push(...gone);
     getDb().transaction(() => gone.forEach(forgetFile))();
   }
-  if (forgotten.length > 0) markReportStale();
   await forgetInJobs(forgotten);
   const discarded = paths.length - forgotten.length;
   if (discarded > 0) {

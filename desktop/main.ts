@@ -14,7 +14,7 @@ const developmentPage = process.env.CVO_DEV_PAGE || undefined;
 
 let browserVersion: string | undefined;
 
-const ending = createEnding((code) => process.exit(code));
+const ending = createEnding(leave);
 const nets = createFailureNets({
   appVersion: () => appVersion,
   browserVersion: () => browserVersion,
@@ -52,6 +52,16 @@ import('./shell')
     await sleep(500);
     if (!ending.isEnding()) await nets.handleStartupFailure(error);
   });
+
+/**
+ * Node ends when the last read under way has ended, and a cloud or a drive may never answer one. So whoever has started
+ * this program is told that it is done, and ends it.
+ */
+function leave(code: number): void {
+  const exit = () => process.exit(code);
+  if (process.connected) process.send?.(code, exit);
+  else exit();
+}
 
 function readVersion(): string {
   const { version } = JSON.parse(readFileSync(programFile('package.json'), 'utf8')) as { version: string };

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { ensureInstalled, giveUp, isInstalled, isStale, root } from './prepare.mjs';
+import { BLOCKED_PART, ensureInstalled, giveUp, isInstalled, isStale, root } from './prepare.mjs';
 import { inTurn } from './turns.mjs';
 
 const settings = ['package-lock.json', 'tools/build.mjs'];
@@ -130,4 +130,11 @@ function commitHash() {
   return status === 0 ? stdout.trim() : '';
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await build();
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
+  await build().catch((error) => {
+    if (process.platform !== 'win32') throw error;
+    // A blocked part fails like any other.
+    console.error(error);
+    giveUp(BLOCKED_PART);
+  });
+}

@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { join } from 'node:path';
 import { isReady } from './build.mjs';
-import { root, run } from './prepare.mjs';
+import { giveUp, root, run } from './prepare.mjs';
 import { threadPool } from './thread-pool.mjs';
 
 if (!isReady()) {
@@ -41,14 +41,23 @@ function runShell() {
   /** @param {NodeJS.Signals} signal */
   const forward = (signal) => process.platform === 'win32' || shell.kill(signal);
   for (const signal of signals) process.on(signal, forward);
-  let isRestart = false;
+  shell.on('error', ({ message }) =>
+    giveUp(`${message}\nNode.js may have been updated: start Corvalo again.`),
+  );
+  /** @type {unknown} */
+  let lastWord;
+  /** @type {NodeJS.Timeout | undefined} */
+  let patience;
+  // It is done, and says "restart" or its exit code. A read that never ends would keep it.
   shell.on('message', (message) => {
-    isRestart = message === 'restart';
+    lastWord = message;
+    patience = setTimeout(() => shell.kill('SIGKILL'), 5000);
   });
   return new Promise((resolve) => {
     shell.on('exit', (code) => {
+      clearTimeout(patience);
       for (const signal of signals) process.off(signal, forward);
-      resolve({ code, isRestart });
+      resolve({ code: code ?? lastWord, isRestart: lastWord === 'restart' });
     });
   });
 }

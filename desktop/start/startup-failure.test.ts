@@ -47,6 +47,21 @@ describe('before the page has loaded', () => {
     expect(quit).toHaveBeenCalledOnce();
   });
 
+  it('tells how to get a part loaded that Windows has blocked', async () => {
+    const blocked = Object.assign(new Error('better_sqlite3.node'), { code: 'ERR_DLOPEN_FAILED' });
+    const advised = async () => {
+      const { handleStartupFailure, showError } = nets();
+      await handleStartupFailure(blocked);
+      return showError.mock.calls[0]?.[1].includes('switch off Smart App Control');
+    };
+    const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    const onWindows = await advised();
+    platform.mockReturnValue('darwin');
+    const onMac = await advised();
+    platform.mockRestore();
+    expect([onWindows, onMac]).toEqual([true, false]);
+  });
+
   it('writes among temporary files while there is no log folder', async () => {
     const file = join(tmpdir(), 'corvalo-startup-error.log');
     const logFolder = () => {

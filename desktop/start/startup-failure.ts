@@ -135,6 +135,9 @@ function adviceFor(thrown: unknown, dataFolder: string): string | undefined {
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return 'The disk is full. Free some space and start again.';
   if (code === 'EADDRINUSE') return 'Another program has just taken the port. Please start Corvalo again.';
+  if (code === 'ERR_DLOPEN_FAILED' && process.platform === 'win32') {
+    return 'If Windows has blocked a part of Corvalo, switch off Smart App Control (Windows Security → App & browser control).';
+  }
   if (code && MAY_NOT_WRITE.has(code)) {
     return `Corvalo is not allowed to write to its data folder. Check who owns it and its files: ${dataFolder}`;
   }

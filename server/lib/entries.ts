@@ -1,8 +1,10 @@
 import { type Dirent, lstatSync, readdirSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { createSlotPool } from '../../common/slot-pool';
 import { runApart } from './apart/run-apart';
 import { inTurns } from './turns/in-turns';
+import { createFlights } from './turns/one-flight';
 
 /**
  * What lies in a folder. Windows calls everything a link that OneDrive keeps, and only a look at the entry itself tells
@@ -44,6 +46,29 @@ export async function isOnlyInCloud(path: string): Promise<boolean> {
   if (!stats?.isFile() || stats.size === 0 || stats.blocks > 0) return false;
   // Some network drives count no blocks for any file.
   return (await marksIn(dirname(path))).has(basename(path).toLowerCase());
+}
+
+/**
+ * For whoever reads a file because its user wants it: waits until it is here. Node has a few threads for all files, and
+ * each would be held until its download has ended; so another program reads the file first.
+ */
+export async function fetchFromCloud(path: string): Promise<void> {
+  if (await isOnlyInCloud(path)) await downloads.join(path, () => places.run(() => download(path)));
+}
+
+const downloads = createFlights<void>();
+const places = createSlotPool(16);
+const LONGEST_DOWNLOAD_MS = 10 * 60 * 1000;
+
+/** To its end: Windows breaks a download off when nobody has the file open. */
+const READ_TO_END = "require('node:fs').createReadStream(process.argv[1]).resume()";
+
+async function download(path: string): Promise<void> {
+  const run = { program: process.execPath, args: ['-e', READ_TO_END, path], timeout: LONGEST_DOWNLOAD_MS };
+  const { failure, code } = await runApart(run).catch(() => ({ failure: 'lost', code: null }));
+  // Without the other program, whoever asked waits by himself.
+  if (failure || code === 0) return;
+  throw Object.assign(new Error('The file lies in the cloud, and has not come'), { code: 'EAGAIN' });
 }
 
 async function lookAt(folder: string, entry: Entry): Promise<Entry> {

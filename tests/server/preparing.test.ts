@@ -40,16 +40,20 @@ const write = (name: string, text: string | number) => {
 const nodeArguments = (script: string) => ['--input-type=module', '-e', script];
 
 describe.skipIf(process.platform === 'win32')('installing', () => {
-  const start = () => {
+  const start = (system: string = process.platform) => {
     const PATH = `${join(folder, 'bin')}${delimiter}${process.env.PATH}`;
     const script = `
+      const { platform } = process;
+      const setPlatform = (value) => Object.defineProperty(process, 'platform', { value });
+      setPlatform('${system}');
       const { ensureInstalled } = await import('./tools/prepare.mjs');
+      setPlatform(platform);
       const { inTurn } = await import('./tools/turns.mjs');
       await inTurn(ensureInstalled);`;
     const options = { cwd: folder, env: { ...process.env, PATH }, encoding: 'utf8' } as const;
     return [process.execPath, nodeArguments(script), options] as const;
   };
-  const install = () => spawnSync(...start());
+  const install = (system?: string) => spawnSync(...start(system));
   const writeNpm = (body: string) => {
     write('bin/npm', `#!/bin/sh\n${body}\n`);
     chmodSync(join(folder, 'bin/npm'), 0o755);
@@ -103,14 +107,16 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
   });
 
   it.each([
-    ['npm error code ENOSPC', 'The disk is full'],
-    ['npm error code EACCES\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
-    ['npm error code SELF_SIGNED_CERT_IN_CHAIN', 'A virus scanner'],
-    ['npm error code CERT_NOT_YET_VALID', 'the network'],
-    ['npm error connect EACCES 104.16.0.1:443', 'the network'],
-  ])('names the reason of "%s"', (errors, advice) => {
+    ['linux', 'npm error code ENOSPC', 'The disk is full'],
+    ['linux', 'npm error code EPERM\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
+    ['win32', 'npm error code EPERM\nnpm error path C:/Corvalo', 'into another folder: C:/Corvalo'],
+    ['win32', 'npm error path C:/Corvalo\nnpm error spawnSync C:/esbuild.exe UNKNOWN', 'Smart App Control'],
+    ['linux', 'npm error code SELF_SIGNED_CERT_IN_CHAIN', 'A virus scanner'],
+    ['linux', 'npm error code CERT_NOT_YET_VALID', 'the network'],
+    ['linux', 'npm error connect EACCES 104.16.0.1:443', 'the network'],
+  ])('names the reason on %s of "%s"', (system, errors, advice) => {
     writeNpm(`echo "${errors}" >&2; exit 1`);
-    const { status, stderr } = install();
+    const { status, stderr } = install(system);
     expect([status, stderr.includes(errors)]).toEqual([1, true]);
     expect(stderr).toContain(advice);
   });

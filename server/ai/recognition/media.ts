@@ -1,6 +1,7 @@
 /* The one picture that a model is shown of a file, as base64 of a JPEG. */
 import { readFile, rm } from 'node:fs/promises';
 import type { Sharp } from 'sharp';
+import { fetchFromCloud } from '../../lib/entries';
 import { extractKeyframes } from '../../services/media/keyframes';
 import { loadSharp, renderPicture } from '../../services/media/picture';
 
@@ -13,6 +14,7 @@ const MIN_CELL_WIDTH = 320;
 const JPEG = { quality: 85 };
 
 export async function prepareImageForAi(filePath: string, maxSide = DEFAULT_IMAGE_SIZE): Promise<string> {
+  await fetchFromCloud(filePath);
   return (await renderPicture(filePath, maxSide, JPEG)).toString('base64');
 }
 

@@ -100,9 +100,14 @@ function refuse(ctx: Context, isWrongPassword: boolean): void {
   }
 }
 
-/** What the header may mean: it arrives as Latin-1, while most callers write a password in UTF-8. */
+/**
+ * What the header may mean: it arrives as Latin-1, while most callers write a password in UTF-8. A proxy before us may
+ * ask for a password of its own, which the browser then sends along with each request.
+ */
 function authorizations(ctx: Context): (string | Buffer)[] {
-  const given = ctx.get('Authorization').replace(/^bearer\s+/i, '');
+  const header = ctx.get('Authorization');
+  if (/^basic\s/i.test(header)) return [];
+  const given = header.replace(/^bearer\s+/i, '');
   return [given, Buffer.from(given, 'latin1')];
 }
 

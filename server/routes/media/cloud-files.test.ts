@@ -3,7 +3,7 @@ import { lstat, mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MetadataReadiness } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
@@ -11,6 +11,7 @@ import { runApart } from '../../lib/apart/run-apart';
 import { isOnlyInCloud } from '../../lib/entries';
 import { registerFiles } from '../../services/library/watch/backfill';
 import { batchGenerateThumbnails } from '../../services/media/thumbnails';
+import { reportShootDate } from '../../services/metadata/dates/shoot-date-resolution';
 import { readMetadata } from '../../services/metadata/embedded/embedded-import';
 import { scanReadiness } from '../../services/metadata/metadata-scans';
 import { scanFolder, scanFolderRecursive } from '../../services/sources/scanner';
@@ -35,6 +36,8 @@ beforeAll(async () => {
   if (process.platform !== 'win32') symlinkSync(at('Shoot'), at('link'));
   await imitateOneDrive('cloud.jpg');
 });
+
+beforeEach(() => void vi.mocked(runApart).mockClear());
 
 afterAll(async () => {
   closeDatabase();
@@ -90,6 +93,30 @@ test('a photo that lies only in the cloud is read when the user wants it, and no
 
   expect(await readMetadata(at('cloud.jpg'))).toMatchObject({ width: 64 });
   expect(indexed()).toEqual(['cloud.jpg', 'here.jpg']);
+});
+
+test('a photo that its cloud does not bring in time is shown, read and dated once it comes', async () => {
+  await mkdir(at('Later'));
+  const photo = at(join('Later', 'cloud.jpg'));
+  const blue = sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } });
+  const whole = await blue
+    .jpeg()
+    .withExif({ IFD2: { DateTimeOriginal: '2024:04:22 12:30:00' } })
+    .toBuffer();
+  await writeFile(photo, whole.subarray(0, 20));
+  const tile = `/api/thumbnails?path=${encodeURIComponent(photo)}&size=2048&open=1`;
+  vi.mocked(runApart).mockResolvedValueOnce({ code: null, stdout: Buffer.alloc(0), stderr: '' });
+  const notBrought = await send('GET', tile);
+  const halfBrought = await send('GET', tile);
+  await writeFile(photo, whole);
+  const brought = await send('GET', tile);
+  expect([notBrought.status, halfBrought.status, brought.status]).toEqual([500, 500, 200]);
+
+  // Whoever asks meanwhile waits for the same program.
+  vi.mocked(runApart).mockClear();
+  const [metadata, date] = await Promise.all([readMetadata(photo), reportShootDate(photo)]);
+  expect([metadata.width, date]).toEqual([64, expect.objectContaining({ date: '2024-04-22' })]);
+  expect(runApart).toHaveBeenCalledOnce();
 });
 
 test('one look at a folder tells a Mac which photos lie only in iCloud', async () => {

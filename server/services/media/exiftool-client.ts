@@ -1,7 +1,10 @@
 import type { SpawnOptions } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
+import { dirname, join } from 'node:path';
 import type { ExifTool } from 'exiftool-vendored';
+import { RunLostError } from '../../lib/apart/run-apart';
+import { debugError } from '../../lib/logger/debug-log';
 import { spawnConsole } from '../../lib/process-gateway';
 import { programFile } from '../../lib/program-dir';
 import { fileLocksFree } from '../../lib/turns/file-lock';
@@ -15,11 +18,17 @@ const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof
 let client: ExifTool | undefined;
 let isRetired = false;
 let maxProcs = Math.max(1, Math.floor(availableParallelism() / 4));
+let isOneOfSeveral = false;
 
 export function getExifTool(): ExifTool {
   // Work that is still under way when the program ends must not leave a new one running behind it.
   if (isRetired) throw new Error('Corvalo is ending');
-  client ??= new (load().ExifTool)({
+  client ??= startClient();
+  return client;
+}
+
+function startClient(): ExifTool {
+  const exifTool = new (load().ExifTool)({
     taskTimeoutMillis: 30_000,
     maxProcs,
     minDelayBetweenSpawnMillis: 250,
@@ -29,12 +38,35 @@ export function getExifTool(): ExifTool {
     useMWG: false,
     ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
   });
-  return client;
+  const { batchCluster } = exifTool;
+  let startsAtSuccess = 0;
+  let isTold = false;
+  const noteFailedStart = () => {
+    if (batchCluster.spawnedProcCount - startsAtSuccess < MOST_FAILED_STARTS) return;
+    if (!isTold && !isOneOfSeveral) debugError('exif', DOES_NOT_START);
+    isTold = true;
+    // The client would let them wait for ever. What has failed must leave its queue too, or be done later all the same.
+    const queue = batchCluster.pendingTasks as (typeof batchCluster.pendingTasks)[number][];
+    for (const task of queue.splice(0)) task.reject(new RunLostError(DOES_NOT_START));
+  };
+  exifTool.on('startError', noteFailedStart);
+  // All that is heard of a process that ends at once.
+  exifTool.on('childEnd', (child) => child.starting && noteFailedStart());
+  exifTool.on('taskResolved', () => {
+    startsAtSuccess = batchCluster.spawnedProcCount;
+    isTold = false;
+  });
+  return exifTool;
 }
+
+/** In a row. They take some three seconds. */
+const MOST_FAILED_STARTS = 10;
+const DOES_NOT_START = 'ExifTool does not start: a virus scanner may hold it back, or Perl is missing';
 
 /** For a program that is one of several with the same work. To be called before the first task. */
 export function limitToOneExifTool(): void {
   maxProcs = 1;
+  isOneOfSeveral = true;
 }
 
 /** A write takes some hundredths of a second, and the program has three seconds to end. */
@@ -77,5 +109,16 @@ export function buildExifToolSpawnOptions(): SpawnOptions {
 
 async function spawnHidden() {
   const { DefaultExiftoolArgs, exiftoolPath } = load();
-  return spawnConsole(await exiftoolPath(), DefaultExiftoolArgs, buildExifToolSpawnOptions());
+  const [launcher, options] = [await exiftoolPath(), buildExifToolSpawnOptions()];
+  const cwd = join(dirname(launcher), 'exiftool_files');
+  // Neither the launcher nor Perl can read a path of their own with letters that Windows has in another code page.
+  const program = /^[ -~]*$/.test(launcher)
+    ? spawnConsole(launcher, DefaultExiftoolArgs, options)
+    : spawnConsole(join(cwd, 'perl.exe'), ['-Ilib', 'exiftool.pl', ...DefaultExiftoolArgs], {
+        ...options,
+        cwd,
+      });
+  // One that cannot be started says so before the client listens.
+  program.on('error', () => {});
+  return program;
 }

@@ -1,10 +1,13 @@
 import { createPrivateKey, X509Certificate } from 'node:crypto';
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { generate } from 'selfsigned';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createCertificate, ensureCerts } from './certificate';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let parent: string;
 let folder: string;
@@ -39,6 +42,12 @@ it('leaves no half pair behind when a file cannot be written', async () => {
   mkdirSync(join(folder, 'cert.pem.new', 'in-the-way'), { recursive: true });
   await expect(ensureCerts(folder)).rejects.toThrow();
   expect(readdirSync(folder)).toEqual(['cert.pem.new']);
+});
+
+it('waits for a virus scanner that looks at the new files', async () => {
+  vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('in use'), { code: 'EPERM' }));
+  await ensureCerts(folder);
+  expect(readdirSync(folder).sort()).toEqual(['cert.pem', 'key.pem']);
 });
 
 it.each([

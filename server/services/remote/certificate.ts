@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { getLogger } from '../../lib/logger/registry';
+import { untilReleased } from '../../lib/rename-with-release';
 import { ownNetworkAddresses } from './own-addresses';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -90,8 +91,8 @@ async function writePair(files: { path: string; text: string }[]): Promise<void>
     for (const { path, text } of files) {
       await writeFile(temporary(path), text, { mode: 0o600, flush: true });
     }
-    for (const { path } of files) await rm(path, { force: true });
-    for (const { path } of files) await rename(temporary(path), path);
+    for (const { path } of files) await untilReleased(() => rm(path, { force: true }));
+    for (const { path } of files) await untilReleased(() => rename(temporary(path), path));
   } catch (error) {
     for (const { path } of files) await rm(temporary(path), { force: true }).catch(() => {});
     throw error;

@@ -46,14 +46,15 @@ test('removes the originals, but nothing that came or changed meanwhile', async 
 
 test('leaves it to a Mac to bring along what it notes beside the files', async () => {
   rmSync(join(from, 'day 2'), { recursive: true });
-  for (const name of ['._a.jpg', '._gone.jpg']) writeFileSync(join(from, 'day 1', name), 'Finder');
+  for (const name of ['._day 1', 'day 1/._a.jpg', 'day 1/._gone.jpg'])
+    writeFileSync(join(from, name), 'Finder');
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   await copyTree(from, to, copied);
-  platform.mockRestore();
   expect(filesIn(to)).toEqual(['day 1', 'day 1/._gone.jpg', 'day 1/a.jpg']);
+  // The system does not remove what is a plain file to it.
   await removeOriginals(copied);
-  // The system removes it together with its file.
-  expect(filesIn(from)).toEqual(['day 1', 'day 1/._a.jpg']);
+  platform.mockRestore();
+  expect(existsSync(from)).toBe(false);
 });
 
 test('takes a copy back that broke off, but nothing that others put there', async () => {

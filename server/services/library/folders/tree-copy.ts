@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
-import { lstat, mkdir, readdir, readlink, rmdir, symlink, unlink } from 'node:fs/promises';
-import { join } from 'node:path';
+import { lstat, mkdir, readdir, readlink, rm, rmdir, symlink, unlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
 import { isCompanion, readEntries } from '../../../lib/entries';
 import { isLockError, untilReleased } from '../../../lib/rename-with-release';
@@ -91,11 +91,23 @@ export async function removeOriginals(
         if (size !== original.size || mtimeMs !== original.mtimeMs) return;
         await beforeRemoval?.(from);
         await unlink(from);
+        await removeCompanion(from);
       });
     }
-    for (const { from } of folders.toReversed()) await removal.try(() => rmdir(from));
+    for (const { from } of folders.toReversed()) {
+      await removal.try(async () => {
+        await rmdir(from);
+        await removeCompanion(from);
+      });
+    }
     removal.finish();
   });
+}
+
+/** It was not copied. A Mac removes it by itself, but not on a drive where it is a file like others. */
+async function removeCompanion(path: string): Promise<void> {
+  if (process.platform !== 'darwin') return;
+  await rm(join(dirname(path), `._${basename(path)}`), { force: true });
 }
 
 interface CopiedEntry {

@@ -13,6 +13,8 @@ export interface LibrarySteps {
   markFolderKnown(folder: string): void;
   /** Finds the copy a place: that of an earlier one, or a free one, where it does not pass for a deleted one. */
   replaceAt(wanted: string, draft: string, bring: (path: string) => Promise<unknown>): Promise<string>;
+  /** So that the copy of an AI-generated video does not go to the agencies as an ordinary one. */
+  copyMarks(video: string, copy: string): Promise<void>;
   resolveStampShootDate(videoPath: string): Promise<Date | null>;
   stampVideoDates(videoPath: string, shootDate: Date): Promise<unknown>;
 }
@@ -86,7 +88,9 @@ export async function writeStagedVideo(
     await copyPermissions(output, original);
     await reachDisk(output);
     const wanted = join(staging, basename(videoPath));
-    return library.replaceAt(wanted, output, (path) => renameWithRelease(output, path));
+    const copy = await library.replaceAt(wanted, output, (path) => renameWithRelease(output, path));
+    await library.copyMarks(videoPath, copy);
+    return copy;
   });
   // Other copies may lie there still; then it stays.
   if (replaceOriginal) await rmdir(staging).catch(() => {});

@@ -45,7 +45,8 @@ const replaceAt: LibrarySteps['replaceAt'] = async (wanted, _draft, bring) => {
   await bring(wanted);
   return wanted;
 };
-const library = { markFolderKnown, replaceAt, resolveStampShootDate, stampVideoDates };
+const copyMarks = async () => {};
+const library = { markFolderKnown, replaceAt, copyMarks, resolveStampShootDate, stampVideoDates };
 
 const shootDate = new Date('2021-05-06T07:08:09.000Z');
 

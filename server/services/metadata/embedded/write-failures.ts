@@ -8,7 +8,7 @@ import { checkSourceFor } from '../../sources/source-probe';
 const PASSING_CODES =
   /^E(NOSPC|DQUOT|NOENT|NOTDIR|IO|NODEV|NXIO|STALE|NOTCONN|HOST\w+|NET\w+|CONN\w+|TIMEDOUT|BUSY|AGAIN|[MN]FILE|NOMEM)$|^SQLITE_(BUSY|FULL)/;
 /** Ours, and those of a client that was ended with the program. */
-const PASSING_TEXTS = /file_in_use|is ending|has ended/;
+const PASSING_TEXTS = /file_in_use|is ending|has ended|does not start/;
 
 /** Whether the same write may succeed later without anybody mending the file. */
 export async function mayPass(error: unknown, filePath: string): Promise<boolean> {
@@ -20,7 +20,7 @@ export async function mayPass(error: unknown, filePath: string): Promise<boolean
 
 /** A slow disk or a short break, but perhaps a file that ExifTool will never get through: worth a few more tries. */
 export function isDoubtful(error: unknown): boolean {
-  return /timeout|waited \d+|error (writing|creating|renaming|opening)|file not found|^UNKNOWN/i.test(
+  return /timeout|waited \d+|does not start|error (writing|creating|renaming|opening)|file not found|^UNKNOWN/i.test(
     errorText(error),
   );
 }

@@ -240,6 +240,7 @@ it('files go to Pond5 from the wheel, and to a destination from its sheet', asyn
 
   for (const name of ['More', 'FTP destinations (1)', 'Upload (1)', 'Upload']) await tap(name);
   await until(() => expect(ftp.seen('stored')).toHaveLength(1));
+  await page.locator('[role=dialog] [role=status]::-p-text(1 file sent)').wait();
 }, 240_000);
 
 it('after a new password it signs in where it stands, and what was typed gets through', async () => {

@@ -13,13 +13,13 @@ export const AI_START_BUTTON = `${START_BUTTON} [--primary:var(--color-purple-70
 
 /** For a button that rests for a moment after a click, so that a double click starts or stops nothing twice. */
 export function useRestAfterClick(): [isResting: boolean, beginRest: () => void] {
-  const [isResting, setResting] = useState(false);
+  const [rests, setRests] = useState(0);
   useEffect(() => {
-    if (!isResting) return;
-    const timer = setTimeout(setResting, GUARD_MS, false);
+    if (rests === 0) return;
+    const timer = setTimeout(setRests, GUARD_MS, 0);
     return () => clearTimeout(timer);
-  }, [isResting]);
-  return [isResting, () => setResting(true)];
+  }, [rests]);
+  return [rests > 0, () => setRests((count) => count + 1)];
 }
 
 export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {

@@ -1,12 +1,11 @@
 import { Image, Pencil } from 'lucide-react';
-import { type ReactElement, useEffect } from 'react';
+import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../common/library/records';
 import { anyFileInAiWork } from '../../lib/agencies/work-scope';
 import { firstUnavailableState, type UnavailableSourceState } from '../../lib/files/sources';
 import { useGridEditLock } from '../../lib/view/grid-edit-lock';
 import type { AiDispatch } from '../../processing/ai/enqueue';
-import { saveAllEdits, sendPendingEditsAndLeave } from '../../processing/edits/pending-edits';
 import { LockedAiButton, LockedAiHint, MultiSelectAiHeader } from '../ai/editor-parts';
 import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button } from '../ui/button';
@@ -29,7 +28,6 @@ export function MetadataEditorSwitch({
 }: EditorAiProps & { selectedFiles: EnrichedFile[] }): ReactElement {
   const { t } = useTranslation('workspace');
   const { locked } = useGridEditLock();
-  useSavesBeforeLeaving();
 
   const [first] = selectedFiles;
   if (locked) {
@@ -92,19 +90,4 @@ function MultiSelectPlaceholder({
       </Button>
     </EmptyState>
   );
-}
-
-/** A browser's tab can be closed without asking, and a phone ends pages that nobody looks at. */
-function useSavesBeforeLeaving(): void {
-  useEffect(() => {
-    const saveWhenHidden = () => {
-      if (document.visibilityState === 'hidden') saveAllEdits();
-    };
-    document.addEventListener('visibilitychange', saveWhenHidden);
-    window.addEventListener('pagehide', sendPendingEditsAndLeave);
-    return () => {
-      document.removeEventListener('visibilitychange', saveWhenHidden);
-      window.removeEventListener('pagehide', sendPendingEditsAndLeave);
-    };
-  }, []);
 }

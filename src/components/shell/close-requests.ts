@@ -3,7 +3,7 @@ import { uploads } from '../../lib/files/upload';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
 import { answerCloseRequest, askIfBusy } from '../../processing/closing';
-import { hasFailedEdits } from '../../processing/edits/pending-edits';
+import { hasFailedEdits, saveAllEdits, sendPendingEditsAndLeave } from '../../processing/edits/pending-edits';
 import { confirmExitEdit } from '../workspace/state/questions';
 import { askToDiscardEdits, saveBeforeClose } from './unsaved-edits';
 
@@ -12,6 +12,7 @@ import { askToDiscardEdits, saveBeforeClose } from './unsaved-edits';
  * the user is asked about them, and after that about work that still runs.
  */
 export function useCloseRequests(): void {
+  useSavesBeforeLeaving();
   useEffect(() => desktopApi().onCloseRequested?.(decideClose) ?? askBeforeUnload(), []);
 }
 
@@ -42,4 +43,19 @@ function askBeforeUnload(): () => void {
   };
   window.addEventListener('beforeunload', ask);
   return () => window.removeEventListener('beforeunload', ask);
+}
+
+/** A browser's tab can be closed without asking, and a phone ends pages that nobody looks at. */
+function useSavesBeforeLeaving(): void {
+  useEffect(() => {
+    const saveWhenHidden = () => {
+      if (document.visibilityState === 'hidden') saveAllEdits();
+    };
+    document.addEventListener('visibilitychange', saveWhenHidden);
+    window.addEventListener('pagehide', sendPendingEditsAndLeave);
+    return () => {
+      document.removeEventListener('visibilitychange', saveWhenHidden);
+      window.removeEventListener('pagehide', sendPendingEditsAndLeave);
+    };
+  }, []);
 }

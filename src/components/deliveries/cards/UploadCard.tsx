@@ -56,18 +56,21 @@ export function UploadCard({
         {button}
       </div>
       {status}
-      {!running && summary && (
-        <>
-          <div
-            role="status"
-            className={cn('line-clamp-2 text-sm', STATUS_TONE_CLASSES[summary.tone])}
-            title={summary.text}
-          >
-            {summary.text}
-          </div>
-          <RunLogView lines={summary.details} />
-        </>
-      )}
+      {!running && <LastRun summary={summary} />}
     </section>
+  );
+}
+
+/** How the last upload ended, with its log. */
+export function LastRun({ summary }: Pick<UploadCardProps, 'summary'>): ReactElement | null {
+  if (!summary) return null;
+  const { text, tone, details } = summary;
+  return (
+    <>
+      <div role="status" className={cn('line-clamp-2 text-sm', STATUS_TONE_CLASSES[tone])} title={text}>
+        {text}
+      </div>
+      <RunLogView lines={details} />
+    </>
   );
 }

@@ -35,6 +35,7 @@ export function ContentTypeSheet({
     <Sheet title={t(asksHowFar ? 'folderTree.retypeTitle' : 'mobile.changeType')} onClose={onClose}>
       <DialogBody className="flex flex-col gap-2">
         <p className="flex-none truncate text-muted-foreground">{workspaceName}</p>
+        <p className="flex-none">{t('folderTree.retypeLosesMarks')}</p>
         {asksHowFar ? (
           <>
             <Button onClick={() => onPick('default', 'root-only')}>

@@ -5,6 +5,7 @@ import type { DestinationView } from '../../../../common/agencies/deliveries/des
 import { useFtpDestinations } from '../../../lib/agencies/deliveries/destinations';
 import { filesNotUploadedTo, ftpTargetKey } from '../../../lib/agencies/upload-targets';
 import { useFtpDestinationUpload } from '../../../processing/runs/destinations/use-destination-upload';
+import { LastRun } from '../../deliveries/cards/UploadCard';
 import { FtpDestinationTitle, FtpUploadStatusRow } from '../../deliveries/destinations/FtpDestinationCard';
 import { FtpUploadBox } from '../../deliveries/destinations/FtpUploadBox';
 import { Button } from '../../ui/button';
@@ -50,6 +51,7 @@ function MobileFtpDestinationCard({
           <FtpDestinationTitle {...destination} />
         </div>
         <FtpUploadStatusRow touch upload={upload} onSelect={selectUnsent} />
+        {!upload.running && <LastRun summary={upload.summary} />}
       </div>
       {upload.running ? (
         <Button variant="destructive" disabled={upload.stopping} onClick={upload.stop}>

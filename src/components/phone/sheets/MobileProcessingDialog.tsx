@@ -6,7 +6,7 @@ import type { TaskType } from '../../../../common/jobs/jobs';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { syncTasks } from '../../../processing/tasks/queue-sync';
 import { removeTask, skipAiBatch, stopTask } from '../../../processing/tasks/stopping';
-import { isUnderWay } from '../../../processing/tasks/task';
+import { isFinished, isUnderWay } from '../../../processing/tasks/task';
 import { type TaskView, viewOf } from '../../../processing/tasks/task-views';
 import {
   usePipelineStates,
@@ -33,6 +33,12 @@ function close(): void {
   operate.set({ tab: 'all' });
 }
 
+/** The next press is meant for the same work, so the dialog turns away no more. */
+function stop(type: TaskType): void {
+  operate.set({ tab: type });
+  void stopTask(type);
+}
+
 /** The work of the AI and of each tracked agency. Until one is chosen it turns to what is under way. */
 export function MobileProcessingDialog({
   onNavigateToFolder,
@@ -46,14 +52,16 @@ export function MobileProcessingDialog({
   const chosen = useOperate('tab');
   const [followed, follow] = useState<TaskType>(() => TASK_TYPES.find((type) => viewOf(tasks, type)) ?? 'ai');
   const underWay = TASK_TYPES.find((type) => isAtWork(taskStatusOf(tasks, type)));
-  // What has ended stays in view.
-  if (underWay && underWay !== followed) follow(underWay);
+  // What has ended stays in view until something else is at work. Between two tasks the work is not over.
+  const inView = viewOf(tasks, followed);
+  const isOver = !inView || (isFinished(inView) && inView.queued.length === 0);
+  if (isOver && underWay && underWay !== followed) follow(underWay);
   const tab = chosen === 'all' ? followed : chosen;
   const task = viewOf(tasks, tab);
   const isRunning = task?.status === 'running';
   const panel = {
     task,
-    onStop: isRunning ? () => void stopTask(tab) : undefined,
+    onStop: isRunning ? () => stop(tab) : undefined,
     onRemoveQueued: removeTask,
     onNavigateToFolder(folder: string) {
       close();

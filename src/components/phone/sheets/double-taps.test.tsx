@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { CONTENT_TYPE_GROUPS } from '../../../lib/folders/folder-types';
 import { initI18n } from '../../../lib/text/i18n';
 import { Button } from '../../ui/button';
+import { FolderCard } from '../folder/FolderCard';
 import { ContentTypeSheet } from './ContentTypeSheet';
 import { ListRow, Sheet } from './Sheet';
 
@@ -36,7 +37,14 @@ const types = (
   />
 );
 
+function Home(): ReactElement {
+  const [folder, openFolder] = useState<string>();
+  if (folder) return <Button onClick={onPress}>New folder</Button>;
+  return <FolderCard path="/p" name="Trips" color="" onOpen={openFolder} onHold={() => {}} />;
+}
+
 it.each([
+  ['Trips', 'New folder', <Home key="" />],
   ['Credentials', 'Test login session', <List key="" />],
   ['DEFAULT', 'Clear all to Default', types],
 ])('a second tap on "%s" does not press "%s", which has taken its place', (first, second, sheet) => {

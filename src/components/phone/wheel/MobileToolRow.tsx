@@ -12,10 +12,11 @@ import { useRestAfterClick } from '../../common/GuardedButton';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
-import { clearSelection, useSelectedFiles, useTargetFiles } from '../../workspace/state/selection';
+import { screen } from '../../workspace/state/screen-state';
+import { clearSelection, select, useSelectedFiles, useTargetFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';
-import { type Overlay, showOverlay } from '../phone-state';
+import { type Overlay, phone, showOverlay } from '../phone-state';
 import { Sheet } from '../sheets/Sheet';
 import { AgencyWheel } from './AgencyWheel';
 import { type ActionStatus, taskStatusOf } from './action-status';
@@ -99,12 +100,10 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
   const inScope = useTargetFiles();
   const hasSelection = selected.length > 0;
   const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
-  // The first tap ends the selection: a second one would describe the whole folder.
+  // The tap ends the selection, and a model may load for minutes: a second tap would describe the whole folder.
+  const [starting, setStarting] = useState(0);
   const [isResting, beginRest] = useRestAfterClick();
-  const run = () => {
-    beginRest();
-    flyTilesToProcessing(inScope.map(({ path }) => path));
-    clearSelection();
+  const describe = () => {
     if (hasSelection) return generateFiles(selected, { onBeforeEnqueue: sortByProcess });
     return generateIncomplete(listed, {
       onBeforeEnqueue(paths) {
@@ -113,6 +112,18 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
       },
     });
   };
+  const run = async () => {
+    setStarting((before) => before + 1);
+    flyTilesToProcessing(inScope.map(({ path }) => path));
+    const giveBack = endSelection();
+    try {
+      const queued = await describe();
+      if (count > 0 && queued.length === 0) giveBack();
+    } finally {
+      beginRest();
+      setStarting((before) => before - 1);
+    }
+  };
   return (
     <MobileActionButton
       square
@@ -120,10 +131,22 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
       icon={Sparkles}
       label={hasSelection || count > 0 ? `AI (${count})` : 'AI'}
       status={status}
-      disabled={isResting}
+      disabled={!hasSelection && (starting > 0 || isResting)}
       onClick={() => void run()}
     />
   );
+}
+
+/** Returns what selects the same files again, unless their user has gone on to others. */
+function endSelection(): () => void {
+  const { selectedFolder, selection, chosenNumbers } = screen.get();
+  clearSelection();
+  return () => {
+    const now = screen.get();
+    const isEditingTapped = phone.get().overlay === 'properties';
+    if (now.selectedFolder !== selectedFolder || now.selection.size > 0 || isEditingTapped) return;
+    select(selection, chosenNumbers);
+  };
 }
 
 interface MobileMoreSheetProps {

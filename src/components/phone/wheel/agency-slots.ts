@@ -70,10 +70,9 @@ export function useAgencySlots(
     selectedCount: run.selectedCount,
     spansFolders: run.spansFolders,
     busy: run.running,
-    status: untrackedRunStatus(run.running, run.agency === 'depositphotos' ? run.summary?.tone : undefined),
+    status: untrackedRunStatus(run.running, run.summary?.tone),
     detail: run.progress,
-    // The others tell their end in a toast, and their summaries are too long for a slot.
-    summary: run.agency === 'pond5' ? run.summary : null,
+    summary: run.summary,
   });
 
   return {

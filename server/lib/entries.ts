@@ -63,12 +63,14 @@ const LONGEST_DOWNLOAD_MS = 10 * 60 * 1000;
 /** To its end: Windows breaks a download off when nobody has the file open. */
 const READ_TO_END = "require('node:fs').createReadStream(process.argv[1]).resume()";
 
+export const LEFT_IN_CLOUD_TEXT = 'The file lies in the cloud, and has not come';
+
 async function download(path: string): Promise<void> {
   const run = { program: process.execPath, args: ['-e', READ_TO_END, path], timeout: LONGEST_DOWNLOAD_MS };
   const { failure, code } = await runApart(run).catch(() => ({ failure: 'lost', code: null }));
   // Without the other program, whoever asked waits by himself.
   if (failure || code === 0) return;
-  throw Object.assign(new Error('The file lies in the cloud, and has not come'), { code: 'EAGAIN' });
+  throw Object.assign(new Error(LEFT_IN_CLOUD_TEXT), { code: 'EAGAIN' });
 }
 
 async function lookAt(folder: string, entry: Entry): Promise<Entry> {

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -8,7 +8,12 @@ import type { WatchEvent } from '../../common/ai/watch';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
 import { fileLocksFree } from '../../server/lib/turns/file-lock';
-import { createJob, getActiveJobs, getStepsForJob } from '../../server/services/job-coordinator';
+import {
+  createJob,
+  getActiveJobs,
+  getStepsForJob,
+  subscribeToStepEvents,
+} from '../../server/services/job-coordinator';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
 import { patchMetadata } from '../../server/services/metadata/metadata-edits';
@@ -25,6 +30,7 @@ import {
   JSON_HEADERS,
   library,
   makeFolder,
+  otherDrive,
   post,
   read,
   runLibraryServer,
@@ -104,6 +110,11 @@ const outcomes = (jobId: string) =>
 function failChats(...faults: (ModelFault | undefined)[]): void {
   model.state.fault = ({ path }) => (path.includes('/chat') ? faults.shift() : undefined);
 }
+
+const pulledDrive = {
+  lose: () => void (existsSync(library) && renameSync(library, `${library}-away`)),
+  restore: () => renameSync(`${library}-away`, library),
+};
 
 describe('a batch', () => {
   test('writes the texts into the files, skips one that is gone, and lets Ollama free its memory', async () => {
@@ -207,19 +218,31 @@ describe('a batch', () => {
     expect(model.chats()).toHaveLength(chats);
   });
 
-  test.each([1, 2])('on %i server(s) asks nothing more once no text can be stored', async (count) => {
-    const second = await startModelServer();
-    onTestFinished(second.close);
-    const servers = [model, second].slice(0, count);
-    storeSettings({ aiApiUrl: servers.map(({ apiUrl }) => apiUrl).join(';') });
-    const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
-    await readMetadataGroup(files);
-    onTestFinished(() => void getDb().pragma('query_only = OFF'));
-    for (const { state } of servers) state.fault = () => void getDb().pragma('query_only = ON');
-    const frames = await runBatch(files);
-    expect(frames.flatMap(({ error }) => error ?? [])).toEqual(['attempt to write a readonly database']);
-    expect(servers.flatMap((server) => server.chats()).length).toBeLessThanOrEqual(count);
-  });
+  const fullIndex = {
+    lose: () => void getDb().pragma('query_only = ON'),
+    restore: () => void getDb().pragma('query_only = OFF'),
+  };
+  test.each([
+    [1, 'the index takes nothing', fullIndex, 'attempt to write a readonly database'],
+    [2, 'the index takes nothing', fullIndex, 'attempt to write a readonly database'],
+    [1, 'the drive is away', pulledDrive, /^Source folder unavailable: /],
+    [2, 'the drive is away', pulledDrive, /^Source folder unavailable: /],
+  ])(
+    'on %i server(s) asks nothing more once no text can be stored: %s',
+    async (count, _, storage, reason) => {
+      const second = await startModelServer();
+      onTestFinished(second.close);
+      const servers = [model, second].slice(0, count);
+      storeSettings({ aiApiUrl: servers.map(({ apiUrl }) => apiUrl).join(';') });
+      const files = photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg');
+      await readMetadataGroup(files);
+      onTestFinished(storage.restore);
+      for (const { state } of servers) state.fault = storage.lose;
+      const frames = await runBatch(files);
+      expect(frames.flatMap(({ error }) => error ?? [])).toEqual([expect.stringMatching(reason)]);
+      expect(servers.flatMap((server) => server.chats()).length).toBeLessThanOrEqual(count);
+    },
+  );
 
   test('over several servers, only the one that refuses the key drops out', async () => {
     const strict = await startModelServer({ apiKey: 'another' });
@@ -260,7 +283,10 @@ describe('a batch', () => {
     const frames = await runBatch([...missing, ...photos('a.jpg', 'b.jpg', 'c.jpg', 'd.jpg')]);
     const errors = frames.flatMap(({ error }) => error ?? []);
     expect(errors.sort()).toEqual(['All AI endpoints failed for 1.jpg', 'All AI endpoints failed for 2.jpg']);
-    expect(frames.find(({ error }) => error)?.detail).toContain('missing');
+    expect(frames.find(({ error }) => error)).toMatchObject({
+      code: 'unknown',
+      detail: expect.stringContaining('missing'),
+    });
     expect(story(frames).at(-1)).toBe('batch_done  4');
     expect(dead.chats()).toHaveLength(1);
 
@@ -294,6 +320,25 @@ describe('a job', () => {
     const { id } = createJob({ intent: 'ai-only', folder: library, files: files.slice(2) });
     await eventually(() => outcomes(id)).toEqual(['ai done']);
     expect(files.map(titleOf)).toEqual([TITLE, 'Mine', 'Mine']);
+  });
+
+  test('describes as pages have asked, before it or after', async () => {
+    const files = photos('a.jpg', 'b.jpg', 'c.jpg') as [string, string, string];
+    await patchMetadata(files, { title: 'Mine' });
+    const ask = (file: string, options = {}) =>
+      addTask({ type: 'ai', folder: library, files: [file], options });
+    const { reply } = model.state;
+    model.state.reply = () => {
+      if (titleOf(files[0]) === 'Mine') ask(files[1], { keywordsOverride: 'lighthouse' });
+      return reply as string;
+    };
+    ask(files[0]);
+    const { id } = createJob({ intent: 'ai-only', folder: library, files });
+    await eventually(() => outcomes(id)).toEqual(['ai done']);
+    expect(files.map(titleOf)).toEqual([TITLE, TITLE, 'Mine']);
+    const told = model.chats().filter(({ body }) => JSON.stringify(body).includes('lighthouse'));
+    expect(told.length).toBeGreaterThan(0);
+    expect(listTasks(({ stepId, folder }) => !stepId && folder === library)).toEqual([]);
   });
 
   test("waits for the page's own batch, then describes its files", async () => {
@@ -372,6 +417,36 @@ test('a watched folder has its new photos described, but none that is excluded, 
   expect((await read(get('/api/ai/watch/status', { folder: library })))[1]).toMatchObject({
     watching: false,
   });
+});
+
+test('a folder whose drive is away when Auto begins is watched, too', async () => {
+  renameSync(otherDrive, `${otherDrive}-away`);
+  const watch = await follow<WatchEvent>('/api/ai/watch/start-multi', { folders: [otherDrive, library] });
+  onTestFinished(watch.leave);
+  const started = () => watch.frames.flatMap((event) => (event.type === 'watch:started' ? event.folder : []));
+  await eventually(() => started().length).toBe(2);
+  for (const folder of [library, otherDrive])
+    expect((await read(get('/api/ai/watch/status', { folder })))[1]).toMatchObject({ watching: true });
+  renameSync(`${otherDrive}-away`, otherDrive);
+});
+
+test.each(['money', 'drive'])('Auto comes back to a photo once its %s is back', async (lack) => {
+  const watch = await follow<WatchEvent>('/api/ai/watch/start-multi', { folders: [library] });
+  onTestFinished(watch.leave);
+  await eventually(() => watch.frames.length).toBe(1);
+  const hasFailed = new Promise((resolve) => {
+    onTestFinished(subscribeToStepEvents(({ kind }) => kind === 'step-terminal' && resolve(kind)));
+  });
+  model.state.fault = () => {
+    if (lack === 'money') return { status: 402 };
+    pulledDrive.lose();
+  };
+  const [first] = photos('first.jpg') as [string];
+  await hasFailed;
+  model.state.fault = undefined;
+  if (lack === 'money') photos('second.jpg');
+  else pulledDrive.restore();
+  await eventually(() => titleOf(first)).toBe(TITLE);
 });
 
 test('one file is recognised, chatted about, or fails with what the model said', async () => {

@@ -12,10 +12,10 @@ import {
   readJpegParts,
 } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
+import { hasTexts } from '../../services/metadata/own-texts';
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary } from '../../services/storage/moved-files';
-import { hasTexts } from '../recognition/text/own-texts';
 
 export interface Arrivals {
   /** Takes all that lies in the folder now for old. */

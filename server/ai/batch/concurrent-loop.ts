@@ -1,13 +1,16 @@
 /* Spreads a batch over several servers: a worker for each, and a file that fails on one moves on to the next. */
 import { basename } from 'node:path';
+import type { AiFailureCode } from '../../../common/ai/failures';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { describeAsRequested, type WantedTexts } from '../../services/status-controller/queue/text-requests';
 import { FILE_LEFT_TEXT, failIfLeft, hasLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
-import { recognizeAndSaveOnce, type WantedTexts } from '../recognition/save';
-import { isIndexLost } from './recovery/lost-index';
+import { failureCodeOf } from '../providers/classify';
+import { recognizeAndSaveOnce } from '../recognition/save';
+import { storageLoss } from './recovery/lost-storage';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
@@ -21,7 +24,7 @@ export async function recognizeBatchConcurrent(
   onProgress: OnProgress,
   endpoints: readonly string[],
   signal: AbortSignal,
-  { keywordsOverride, onlyMissing }: WantedTexts,
+  wanted: WantedTexts,
 ): Promise<number> {
   const started = Date.now();
   const tally = createTally(filePaths.length, onProgress);
@@ -34,12 +37,9 @@ export async function recognizeBatchConcurrent(
     const patience = createPatience(signal);
     for (;;) {
       try {
-        return await recognizeAndSaveOnce(filePath, {
-          keywordsOverride,
-          onlyMissing,
-          signal,
-          endpointOverride: endpoint,
-        });
+        return await describeAsRequested(filePath, wanted, (texts) =>
+          recognizeAndSaveOnce(filePath, { ...texts, signal, endpointOverride: endpoint }),
+        );
       } catch (error) {
         const answer = signal.aborted ? undefined : await patience(error);
         if (answer === 'refused') {
@@ -55,6 +55,7 @@ export async function recognizeBatchConcurrent(
   async function recognize(filePath: string, preferred: string): Promise<void> {
     const name = basename(filePath);
     let detail: string | undefined;
+    let code: AiFailureCode | undefined;
     tally.tell('processing', filePath);
     for (const endpoint of new Set([preferred, ...endpoints])) {
       // Before each server: the one before may have failed for just that reason.
@@ -63,20 +64,24 @@ export async function recognizeBatchConcurrent(
       try {
         return tally.complete(filePath, await ask(filePath, endpoint));
       } catch (error) {
+        const loss = await storageLoss(error, filePath);
         if (signal.aborted) return;
-        if (isIndexLost(error)) {
-          lastRefusal = errorText(error);
+        if (loss) {
+          lastRefusal = loss;
           return healthy.clear();
         }
         detail = errorText(error);
         const isDown = isEndpointDown(error);
         if (isDown) healthy.delete(endpoint);
+        const found = failureCodeOf(error, detail);
+        // A server that has dropped out says nothing of the photo, unless that one has taken too long.
+        code = healthy.has(endpoint) || found === 'timeout' ? found : undefined;
         const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;
         debugError('ai', `[recognizeBatch] ${what}: ${detail}`);
       }
     }
     debugError('ai', `[recognizeBatch] ✗ ${name} — all endpoints failed`);
-    tally.tell('error', filePath, { error: `All AI endpoints failed for ${name}`, detail });
+    tally.tell('error', filePath, { error: `All AI endpoints failed for ${name}`, detail, code });
   }
 
   async function work(preferred: string): Promise<void> {

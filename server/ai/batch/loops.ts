@@ -1,14 +1,15 @@
 import { basename } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { describeAsRequested, type WantedTexts } from '../../services/status-controller/queue/text-requests';
 import { failIfLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { resolveVisionEndpoints } from '../providers/provider-config';
-import { recognizeAndSaveOnce, type WantedTexts } from '../recognition/save';
+import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
 import { recognizeBatchConcurrent } from './concurrent-loop';
 import { dispatchOllamaRecovery } from './recovery/dispatcher';
-import { isIndexLost } from './recovery/lost-index';
+import { storageLoss } from './recovery/lost-storage';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
@@ -44,7 +45,7 @@ async function recognizeInTurn(
   filePaths: readonly string[],
   onProgress: OnProgress,
   signal: AbortSignal,
-  { keywordsOverride, onlyMissing }: WantedTexts,
+  wanted: WantedTexts,
 ): Promise<number> {
   const started = Date.now();
   const total = filePaths.length;
@@ -65,12 +66,9 @@ async function recognizeInTurn(
     tally.tell('processing', filePath);
     try {
       failIfLeft(BATCH_HOLDER, filePath);
-      const result = await recognizeAndSaveOnce(filePath, {
-        keywordsOverride,
-        onlyMissing,
-        signal,
-        nextFile,
-      });
+      const result = await describeAsRequested(filePath, wanted, (texts) =>
+        recognizeAndSaveOnce(filePath, { ...texts, signal, nextFile }),
+      );
       consecutiveInfraFailures = 0;
       tally.complete(filePath, result);
       note(`✓ ${took()} — kw=${result.keywords.length}, ${tally.completed}/${total} done`);
@@ -79,7 +77,9 @@ async function recognizeInTurn(
       if (signal.aborted) return 'stopped';
       const message = errorText(err);
       debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
-      if (isIndexLost(err)) throw err;
+      const loss = await storageLoss(err, filePath);
+      if (signal.aborted) return 'stopped';
+      if (loss) throw new Error(loss);
       const answer = await patience(err);
       // Without a code: the photo is not at fault, and is worth another try later.
       if (answer === 'refused') tally.tell('error', filePath, { error: message });

@@ -59,9 +59,9 @@ export function createReporter(stepId: string | undefined, { withStepEvents = fa
 }
 
 function emitFileEvent(stepId: string, job: Job, frame: BatchProgress): void {
-  const { status, currentFile: file, result, error = 'Unknown error' } = frame;
+  const { status, currentFile: file, result, code, detail, error = 'Unknown error' } = frame;
   const about = { stepId, jobId: job.id, intent: job.intent, type: 'ai', file } as const;
   if (status === 'processing') emitStepEvent({ ...about, kind: 'file-processing' });
   if (status === 'completed' && result) emitStepEvent({ ...about, kind: 'file-completed', result });
-  if (status === 'error') emitStepEvent({ ...about, kind: 'file-error', error });
+  if (status === 'error') emitStepEvent({ ...about, kind: 'file-error', error: detail ?? error, code });
 }

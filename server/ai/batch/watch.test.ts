@@ -13,6 +13,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
+import { LEFT_IN_CLOUD_TEXT } from '../../lib/entries';
 import { sleep } from '../../lib/waits';
 import { copyFiles } from '../../services/library/files/file-copies';
 import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
@@ -32,6 +33,8 @@ import { trackArrivals } from './arrivals';
 import { isWatching, STABILITY_DELAY_MS, startWatching, stopAllWatchers } from './watch';
 
 const jobs = vi.hoisted((): { folder: string; files: string[] }[] => []);
+const stopAutoJobs = vi.hoisted(() => vi.fn());
+const listeners = vi.hoisted(() => new Set<(event: object) => void>());
 /** When set, no job can be stored. */
 const storage = vi.hoisted((): { fault?: Error } => ({}));
 vi.mock('../../services/job-coordinator', () => ({
@@ -39,8 +42,12 @@ vi.mock('../../services/job-coordinator', () => ({
     if (storage.fault) throw storage.fault;
     return added.map((job) => ({ job: { id: String(jobs.push(job)) } }));
   },
-  stopJobs() {},
-  tick() {},
+  stopAutoJobs,
+  getStep: (id: string) => jobs[Number(id) - 1],
+  subscribeToStepEvents(listener: (event: object) => void) {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
 }));
 
 /** Every look at a file so far, for a test that must act after one. */
@@ -105,10 +112,10 @@ async function writeDescribed(name: string): Promise<string> {
 /** As metadata is saved: a new file takes the place of the old one. */
 const saveAgain = (name: string) => renameSync(write('.draft'), join(root, name));
 
-async function watch() {
+async function watch(folder = root) {
   const client = new AbortController();
   const events: WatchEvent['type'][] = [];
-  startWatching(root, client.signal, ({ type }) => events.push(type), 50);
+  startWatching(folder, client.signal, ({ type }) => events.push(type), 50);
   await eventually(() => events).toEqual(['watch:started']);
   return { events, leave: () => client.abort() };
 }
@@ -370,12 +377,22 @@ test.each(['older', 'newer'] as const)(
     pages[first].leave();
     await arrives('a.jpg');
     expect([taken(), last.events]).toEqual([['a.jpg'], ['watch:started', 'watch:file-detected']]);
+
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    stopAutoJobs.mockClear();
     last.leave();
-    expect([pages[first].events, last.events.at(-1), isWatching(root)]).toEqual([
-      ['watch:started'],
-      'watch:stopped',
-      false,
-    ]);
+    vi.advanceTimersByTime(4000);
+    // As after a reload, or when a folder was renamed.
+    const [again, renamed] = [await watch(), await watch(dirname(root))];
+    vi.advanceTimersByTime(60_000);
+    expect(isWatching(root)).toBe(true);
+    again.leave();
+    vi.advanceTimersByTime(5000);
+    expect([isWatching(root), again.events.at(-1)]).toEqual([false, 'watch:stopped']);
+    expect(stopAutoJobs).not.toHaveBeenCalled();
+    renamed.leave();
+    vi.advanceTimersByTime(5000);
+    expect(stopAutoJobs).toHaveBeenCalledOnce();
   },
 );
 
@@ -414,4 +431,49 @@ test('what came while the watch was broken off is taken afterwards, and nothing 
   await expect.poll(taken, { timeout: 15_000 }).toContain('missed.jpg');
   await arrives('last.jpg');
   expect(taken()).toEqual(['first.jpg', 'missed.jpg', 'last.jpg']);
+});
+
+test('a photo that was not at fault gets further tries, first alone and then with all others', async () => {
+  const names = ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'];
+  await watch();
+  for (const name of names) await arrives(name);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const tell = (name: string, ...events: object[]) => {
+    const id = String(jobs.findLastIndex(({ files }) => files[0] === join(root, name)) + 1);
+    const about = { jobId: id, stepId: id, intent: 'auto-watch', file: join(root, name) };
+    for (const event of events) for (const listener of listeners) listener({ ...about, ...event });
+    return new Promise(setImmediate);
+  };
+  const fail = (name: string, code?: string, error = 'No') => {
+    const said = code ? [{ kind: 'file-error', error, code }] : [];
+    return tell(name, ...said, { kind: 'step-terminal', status: 'error', error });
+  };
+  const succeed = (name: string) =>
+    tell(name, { kind: 'file-completed' }, { kind: 'step-terminal', status: 'done' });
+  /** What is tried within that time. */
+  const triedIn = (minutes: number) => {
+    const before = taken().length;
+    vi.advanceTimersByTime(minutes * 60_000 + 100);
+    return taken().slice(before);
+  };
+
+  await fail('d.jpg', 'parse-failure');
+  await fail('a.jpg');
+  await fail('b.jpg', 'connection');
+  await fail('c.jpg', 'unknown', `c.jpg cannot be read: ${LEFT_IN_CLOUD_TEXT}`);
+  const turns = [1, 2, 4, 8, 16, 32, 60, 60];
+  for (const [at, minutes] of turns.entries()) {
+    expect(triedIn(minutes - 0.1)).toEqual([]);
+    const name = names[at % 3]!;
+    expect(triedIn(0.1)).toEqual([name]);
+    await fail(name);
+  }
+
+  // From now on, "a.jpg" takes its server down.
+  for (const due of [['c.jpg', 'a.jpg', 'b.jpg'], ['a.jpg'], ['a.jpg']]) {
+    await succeed('d.jpg');
+    expect(triedIn(0)).toEqual(due);
+    await fail('a.jpg', 'server-5xx');
+  }
+  expect(triedIn(600)).toEqual([]);
 });

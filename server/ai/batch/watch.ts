@@ -4,11 +4,20 @@ import type { WatchEvent } from '../../../common/ai/watch';
 import { getMediaType } from '../../../common/library/media-types';
 import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
-import { createJobs, type StepEvent, stopJobs, tick } from '../../services/job-coordinator';
+import { isAtOrBelow } from '../../lib/path-key';
+import {
+  createJobs,
+  getStep,
+  type StepEvent,
+  stopAutoJobs,
+  subscribeToStepEvents,
+} from '../../services/job-coordinator';
 import { isExcludedFromWatch } from '../../services/library/records/watch-marks';
 import { type Found, type TreeWatch, watchTree } from '../../services/library/watch/tree-watcher';
 import { cancelWatch, requestWatch } from '../../services/library/watch/watch-gate';
+import { probeSourceRoot } from '../../services/sources/source-probe';
 import { type Arrivals, trackArrivals } from './arrivals';
+import { createSecondTries, isPhotoAtFault, type SecondTries } from './second-tries';
 
 /** A copy over Wi-Fi stalls for seconds, and a file that was taken half-written is never taken again. */
 export const STABILITY_DELAY_MS = 5000;
@@ -18,6 +27,11 @@ const JOBS_PER_TURN = 50;
 /** Its files come one soon after the other. */
 const GATHER_MS = 100;
 const STORAGE_RETRY_MS = 5000;
+/**
+ * A page that is reloaded, or whose folders were renamed, begins anew meanwhile. The desktop window may take as long to
+ * close, and only then is the work set aside for the next start.
+ */
+const BEGIN_ANEW_MS = 5000;
 
 type Tell = (event: WatchEvent) => void;
 
@@ -35,8 +49,13 @@ interface AiWatch {
   /** The last try to make jobs for them has failed. */
   isStuck: boolean;
   jobIds: Set<string>;
+  secondTries: SecondTries;
+  /** Ends its listening to them. */
+  leaveJobs?: () => void;
   /** Files may have come while nobody watched. */
   hasMissed: boolean;
+  /** Since its last page has left. */
+  ending?: NodeJS.Timeout;
   /** Absent while it opens, and while its drive is away. */
   watcher?: TreeWatch;
 }
@@ -44,8 +63,9 @@ interface AiWatch {
 const watches = new Map<string, AiWatch>();
 
 /**
- * Joins a watch that the folder has already. The signal ends the caller's part in it; the last one's ends it together
- * with its jobs. "watch:started" is told once the watch stands, so that no file that comes after it is missed.
+ * Joins a watch that the folder has already. The signal ends the caller's part in it, and the watch ends when nobody has
+ * begun anew soon after the last one's. "watch:started" is told once the watch stands, so that no file that comes after
+ * it is missed.
  */
 export function startWatching(
   folder: string,
@@ -57,13 +77,15 @@ export function startWatching(
   if (signal.aborted) return void stopped();
   const watch = watches.get(normalizeKey(folder)) ?? createWatch(folder, quietMs);
   watch.listeners.add(tell);
+  clearTimeout(watch.ending);
 
   signal.addEventListener('abort', () => {
     watch.listeners.delete(tell);
     if (!isCurrent(watch) || watch.listeners.size > 0) return;
-    void close(watch);
-    giveUpJobs(watch);
-    stopped();
+    watch.ending = setTimeout(() => {
+      end(watch);
+      stopped();
+    }, BEGIN_ANEW_MS).unref();
   });
   void watch.opening?.then(
     () => isCurrent(watch) && tell({ type: 'watch:started', folder, timestamp: Date.now() }),
@@ -79,11 +101,20 @@ function createWatch(folder: string, quietMs: number): AiWatch {
     waiting: [],
     isStuck: false,
     jobIds: new Set(),
+    secondTries: createSecondTries((path) => dispatchToCoordinator(watch, path)),
     hasMissed: false,
   };
   watches.set(watch.key, watch);
-  watch.opening = open(watch).catch((error) => reopenLater(watch, errorText(error)));
+  watch.leaveJobs = followJobs(watch);
+  watch.opening = begin(watch).catch((error) => reopenLater(watch, errorText(error)));
   return watch;
+}
+
+/** To open a watch on a share that has gone away could hold up the whole server. */
+async function begin(watch: AiWatch): Promise<void> {
+  const state = await probeSourceRoot(resolve(watch.folder), { fresh: true });
+  if (state !== 'ok') throw new Error(`its drive is ${state}`);
+  await open(watch);
 }
 
 /** Tells nobody, and the watch's jobs run on. */
@@ -133,6 +164,7 @@ async function open(watch: AiWatch): Promise<void> {
   // In this order every file is either listed or reported.
   const { hasMissed, arrivals } = watch;
   watch.hasMissed = false;
+  attempt('No second tries', watch.secondTries.tryAll);
   await (hasMissed ? arrivals.noteMissed(root) : arrivals.noteContents(root));
 }
 
@@ -147,9 +179,37 @@ function reopenLater(watch: AiWatch, reason: string): void {
 
 async function close(watch: AiWatch): Promise<void> {
   watches.delete(watch.key);
+  clearTimeout(watch.ending);
   cancelWatch(gateKey(watch));
   watch.arrivals.close();
+  watch.leaveJobs?.();
+  watch.secondTries.close();
   await watch.watcher?.close();
+}
+
+/** Each job carries one photo, and what was said of that last counts. */
+function followJobs(watch: AiWatch): () => void {
+  let told: StepEvent | undefined;
+  return subscribeToStepEvents((event) => {
+    if (event.kind !== 'step-terminal') {
+      told = event;
+      if (event.kind === 'file-completed' && isAtOrBelow(event.file, watch.folder))
+        watch.secondTries.noteSuccess(event.file);
+      return;
+    }
+    if (event.intent !== 'auto-watch') return;
+    const isBlameless = !isPhotoAtFault(told?.stepId === event.stepId ? told : undefined);
+    const path = getStep(event.stepId)?.files[0];
+    // It may end while it is made.
+    setImmediate(() => {
+      if (!watch.jobIds.delete(event.jobId) || !path || !isCurrent(watch) || event.status === 'stopped')
+        return;
+      attempt(`No second try for ${path}`, () => {
+        if (event.status === 'error' && isBlameless) watch.secondTries.keep(path);
+        else watch.secondTries.drop(path);
+      });
+    });
+  });
 }
 
 function dispatchToCoordinator(watch: AiWatch, path: string): void {
@@ -188,15 +248,11 @@ function waitForStorage(watch: AiWatch, reason: string): void {
   setTimeout(() => isCurrent(watch) && createWaitingJobs(watch), STORAGE_RETRY_MS).unref();
 }
 
-function giveUpJobs({ waiting, jobIds }: AiWatch): void {
-  waiting.length = 0;
-  if (jobIds.size === 0) return;
-  attempt('Jobs not stopped', () => {
-    // Also when the page was only closed or reloaded.
-    stopJobs(jobIds, 'Auto has ended');
-    // A job that only waited has no run whose end would clear it away.
-    tick();
-  });
+function end(watch: AiWatch): void {
+  void close(watch);
+  watch.waiting.length = 0;
+  // Those of a folder that was renamed, or is no longer marked, go on while Auto does.
+  if (watches.size === 0) attempt('Jobs not stopped', stopAutoJobs);
 }
 
 /** The watch goes on whatever becomes of one job. */

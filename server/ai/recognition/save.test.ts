@@ -21,6 +21,7 @@ import { pathKey } from '../../lib/path-key';
 import { fileLocksFree } from '../../lib/turns/file-lock';
 import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
+import { parseMetadataFromFile, readMetadata } from '../../services/metadata/embedded/embedded-import';
 import { stopFileUpdates } from '../../services/metadata/embedded/file-updates';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
@@ -191,6 +192,27 @@ describe('saving', () => {
     expect(result).toMatchObject(expected);
     expect(result.keywords.slice(0, keywords.length)).toEqual(keywords);
     expect(getEditableMetadata(file)).toMatchObject({ ...expected, keywords: result.keywords });
+  });
+
+  it('leaves what another program has written since the photo was met, in the file too', async () => {
+    const file = await photo('a.jpg', '-ImageDescription=OLYMPUS DIGITAL CAMERA');
+    const { title, description } = MINE;
+    for (const tags of [[`-Title=${title}`], [`-ImageDescription=${description}`]]) {
+      await readMetadata(file);
+      await getExifTool().write(file, {}, { writeArgs: [...tags, '-overwrite_original'] });
+    }
+    await recognizeAndSaveOnce(file, { onlyMissing: true });
+    await fileLocksFree();
+    const keywords = expect.arrayContaining(['harbour']);
+    expect(await parseMetadataFromFile(file)).toMatchObject({ title, description, keywords });
+  });
+
+  it('asks nothing for a photo that brings all its texts along', async () => {
+    storeSettings({ readyMinKeywords: '3' });
+    const texts = [`-XMP:Title=${MINE.title}`, `-XMP:Description=${MINE.description}`];
+    const file = await photo('a.jpg', ...texts, ...MINE.keywords.map((word) => `-XMP:Subject=${word}`));
+    expect(await recognizeAndSaveOnce(file, { onlyMissing: true })).toEqual(MINE);
+    expect(prompts()).toEqual([]);
   });
 
   it('puts no bare prefix or filler in the place of such texts', async () => {

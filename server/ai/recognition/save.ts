@@ -2,6 +2,7 @@
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
+import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { ImageMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
 import { createFlights } from '../../lib/turns/one-flight';
@@ -9,13 +10,13 @@ import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/e
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
+import { ownTexts } from '../../services/metadata/own-texts';
 import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
 import { checkStop } from './inquiry';
 import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
 import { fillUpKeywords } from './text/keywords';
-import { ownTexts } from './text/own-texts';
 import { readTunables } from './tunables';
 
 interface SaveOptions extends Omit<RecognitionOptions, 'includeCategory'> {
@@ -55,6 +56,11 @@ async function recognizeAndSave(
   const holder = Symbol(name);
   return followingMoves(holder, async () => {
     const before = await readMetadataToEdit(filePath);
+    if (onlyMissing && isMetadataReady(ownTexts(before), resolveReadyMinKeywords())) {
+      log(`${name} — nothing is missing`);
+      const { title, description, keywords } = before;
+      return { title, description, keywords };
+    }
     const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
     log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
     const includeCategory = !hasCategory(before);

@@ -35,7 +35,8 @@ watchRoutes.get('/api/ai/watch/events', async (ctx) => {
 watchRoutes.post('/api/ai/watch/start-multi', async (ctx) => {
   const folders = textListOf(bodyOf(ctx).folders);
   if (!folders?.length) return plainError(ctx, 400, "Missing or empty 'folders' array");
-  const checkOf = await checkSourcesFor(resolveSourceRoots(folders));
+  // A folder that is taken for missing is left out for good.
+  const checkOf = await checkSourcesFor(resolveSourceRoots(folders), { fresh: true });
   const [healthy, missing, unavailable]: [string[], string[], string[]] = [[], [], []];
   for (const folder of folders) {
     if ((checkOf.get(folder)?.state ?? 'ok') !== 'ok') unavailable.push(folder);
@@ -47,10 +48,10 @@ watchRoutes.post('/api/ai/watch/start-multi', async (ctx) => {
     return away ? sendSourceUnavailable(ctx, away) : plainError(ctx, 404, 'No watchable folders found');
   }
   if (healthy.length < folders.length) {
-    const message = `Skipped ${missing.length} missing and ${unavailable.length} unavailable folder(s)`;
+    const message = `Skipped ${missing.length} missing folder(s), ${unavailable.length} wait for their drive`;
     getLogger('watcher').info(message, { missing, unavailable });
   }
-  watchWhileOpen(ctx, healthy);
+  watchWhileOpen(ctx, [...healthy, ...unavailable]);
 });
 
 watchRoutes.post('/api/ai/watch/stop', (ctx) => {

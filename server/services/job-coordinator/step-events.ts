@@ -10,7 +10,7 @@ export type StepEvent = { stepId: string; jobId: string; intent: JobIntent; type
   | ({ kind: 'step-terminal' } & StepEnd)
   | { kind: 'file-processing'; file: string }
   | { kind: 'file-completed'; file: string; result: AiRecognitionResult }
-  | { kind: 'file-error'; file: string; error: string }
+  | { kind: 'file-error'; file: string; error: string; code?: string }
 );
 
 const listeners = new Set<(event: StepEvent) => void>();

@@ -101,6 +101,22 @@ export function batchSetFolderImageFlagDirectOnly(
   return updateFiles(folderPath, IMAGE_COLUMNS[flag], value ? 1 : 0, DIRECT_CHILDREN);
 }
 
+/** Whether a new type takes marks from files that neither the folder's present type gave them nor the new one gives. */
+export function wouldLoseMarks(folderPath: string, newType?: FolderFlagColumn): boolean {
+  const present = getFolderFlags(folderPath);
+  const found = prepared<{ lost: number }>(
+    `SELECT EXISTS (
+       SELECT 1 FROM image_metadata
+       WHERE ${UNDER_FOLDER} AND ((@editorial AND editorial) OR (@aiGenerated AND ai_generated))
+     ) AS lost`,
+  ).get({
+    ...folderBounds(folderPath),
+    editorial: present.editorial || newType === 'editorial' ? 0 : 1,
+    aiGenerated: present.aiGenerated || newType === 'ai_generated' ? 0 : 1,
+  });
+  return found?.lost === 1;
+}
+
 /** Editorial and AI-generated exclude each other: the column to clear when `flag` is switched on. */
 export function clearConflictingFlag(flag: FolderFlagColumn, value: boolean): FolderFlagColumn | null {
   if (!value) return null;

@@ -5,6 +5,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { closeDatabase, getDb } from '../storage/database';
 import { setSetting } from '../storage/settings';
 import { emptyMetadata } from './embedded/embedded-import';
+import { noteEdit } from './embedded/write-notes';
 import { setFolderFlag } from './folder-flags';
 import {
   batchCheckMetadataStatus,
@@ -165,6 +166,22 @@ describe('storing what reads found', () => {
     saveReadMetadata([entry]);
     expect(getEditableMetadata('/a.jpg', 20)).toMatchObject({ title: 'by hand', width: 640, height: 480 });
     expect(entry.metadata.title).toBe('by hand');
+  });
+
+  it('takes the texts that another program has added, and none that somebody has deleted', () => {
+    const imported = record({ title: 'from the file', description: 'from the file', country: 'Peru' });
+    const readAfter = (mtime: number) => {
+      saveMetadataCache('/a.jpg', mtime, record({ title: 'by hand' }));
+      const entry = { ...found(false), imported };
+      saveReadMetadata([entry]);
+      return entry.metadata;
+    };
+    expect(readAfter(10)).toMatchObject({ title: 'by hand', description: 'from the file', country: '' });
+    // The file was written while it was read.
+    expect(readAfter(30).description).toBe('');
+    // It has yet to be.
+    noteEdit('/a.jpg', { changed: ['description'], typed: {}, saved: {} });
+    expect(readAfter(10).description).toBe('');
   });
 });
 

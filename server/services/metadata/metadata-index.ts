@@ -3,11 +3,13 @@ import { isMetadataReady, sanitizeMetadataFields } from '../../../common/library
 import type { FolderFlags, ImageMetadata, IndexedMetadata } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
+import { tellOfFiles } from '../../lib/http/file-news';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { getDb, prepared } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
 import { noteFileState } from './dates/stored-date-tags';
+import { readNote } from './embedded/write-notes';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
 import {
@@ -18,11 +20,12 @@ import {
   updateMetadataRow,
   upsertMetadataRow,
 } from './metadata-upsert';
+import { ownTexts } from './own-texts';
 import { resolveReadyMinKeywords } from './readiness';
 
 /*
  * The index of stock metadata, one row a file. Once a row exists it is the truth for all that the user can
- * edit; the file itself only tells its size and capture date again after it changed on disk.
+ * edit; after it changed on disk, the file itself only tells its size, its capture date and texts that the row lacks.
  *
  * `mtime` is the file's modification time in milliseconds. A row is fresh while its own is at least that.
  */
@@ -130,12 +133,14 @@ export interface ReadEntry extends MetadataEntry {
 
 /**
  * Stores what reads of files found. A save may have come in since a read looked at the index, so a row that
- * exists learns only the file's own facts, and the reader's record takes over what the row holds.
+ * exists learns only the file's own facts and the texts that it lacks, and the reader's record takes over what the row
+ * holds.
  */
 export function saveReadMetadata(entries: readonly ReadEntry[]): void {
+  const filled: string[] = [];
   inOneTransaction(entries, (entry) => {
     const { width, height, dateCreated } = entry.metadata;
-    if (entry.imported && awaitsContent(entry.filePath)) fillFromFile(entry, entry.imported);
+    if (entry.imported && fillFromFile(entry, entry.imported)) filled.push(entry.filePath);
     const known = prepared(
       // A later time than the read's was stamped by somebody who knows more of the file.
       `UPDATE image_metadata
@@ -146,26 +151,32 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
     else if (entry.firstSight) saveMetadataCache(entry.filePath, entry.mtime, entry.metadata);
     noteFileState(entry.filePath, { size: entry.size, mtimeMs: entry.mtime });
   });
+  tellOfFiles('metadata:saved', filled);
 }
 
-const IMPORTED = [
-  'title',
-  'description',
-  'keywords',
-  'copyright',
-  'creator',
-  'category',
-  'category2',
-  'country',
-] as const;
+const TEXTS = ['title', 'description', 'keywords', 'copyright', 'creator'] as const;
+const IMPORTED = [...TEXTS, 'category', 'category2', 'country'] as const;
 
-/** What the user has entered while the file was empty stays. */
-function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadata): void {
-  const metadata = getEditableMetadata(filePath)!;
-  for (const field of IMPORTED) {
-    if (!metadata[field]?.length) Object.assign(metadata, { [field]: imported[field] });
-  }
+/**
+ * What the user has entered stays. Another program may have written the rest since: into a file that was empty, or into
+ * one that is known. From that come texts only, which leave the file when somebody deletes them; a country does not.
+ */
+function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadata): boolean {
+  const row = readRow(filePath);
+  if (!row) return false;
+  const metadata = toEditable(row);
+  const wasEmpty = row.file_mtime === EMPTY_FILE_MTIME;
+  // The file may have yet to lose what was deleted here.
+  if (!wasEmpty && (row.file_mtime >= mtime || readNote(filePath))) return false;
+  const own = wasEmpty ? metadata : { ...metadata, ...ownTexts(metadata) };
+  const lacking = (wasEmpty ? IMPORTED : TEXTS).filter(
+    (field) =>
+      !own[field]?.length && imported[field]?.length && String(imported[field]) !== String(metadata[field]),
+  );
+  if (lacking.length === 0) return false;
+  for (const field of lacking) Object.assign(metadata, { [field]: imported[field] });
   saveMetadataCache(filePath, mtime, metadata);
+  return true;
 }
 
 /** The first of the paths at which no file, or another one, is by now. */

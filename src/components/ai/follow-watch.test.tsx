@@ -1,9 +1,11 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { WatchEvent } from '../../../common/ai/watch';
 import { eventStream, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { getGridDirtyCount, unlockGridEdits, useGridEditLock } from '../../lib/view/grid-edit-lock';
 import { onWatchEvent, startWatch, stopWatch, watchStore } from '../../processing/ai/watch';
+import { taskStore } from '../../processing/tasks/task-store';
 import { openFolder } from '../workspace/state/navigation';
 import { screen } from '../workspace/state/screen-state';
 import { useFollowWatch } from './follow-watch';
@@ -19,13 +21,17 @@ function switchOn(session?: number): void {
   void startWatch(['/Lib'], session);
 }
 
-/** The folder that is open when Auto has taken up a file there. */
-async function openAfter(folder: string): Promise<string | null> {
+async function tell(type: WatchEvent['type'], filePath: string): Promise<void> {
   const heard = new Promise<void>((resolve) => {
     const leave = onWatchEvent(() => resolve(leave()));
   });
-  send({ type: 'watch:processing', filePath: `${folder}/a.jpg`, fileName: 'a.jpg', timestamp: 0 });
+  send({ type, filePath, fileName: 'a.jpg', timestamp: 0 });
   await act(() => heard);
+}
+
+/** The folder that is open when Auto has taken up a file there. */
+async function openAfter(folder: string): Promise<string | null> {
+  await tell('watch:processing', `${folder}/a.jpg`);
   return screen.get().selectedFolder;
 }
 
@@ -56,6 +62,18 @@ it('leaves a user alone who has gone elsewhere, until Auto is switched on anew',
   expect(await openAfter('/Lib/New')).toBe('/Lib/Own');
   switchOn();
   expect(await openAfter('/Lib/New')).toBe('/Lib/New');
+});
+
+it('calls no photo unprocessed that Auto has described since', async () => {
+  const redoable = ['/Lib/a.jpg', '/Lib/b.jpg'].map((path) => ({ path, isInfra: true }));
+  const redoablePaths = redoable.map(({ path }) => path);
+  taskStore.set({
+    aiRunSummary: { redoable, redoablePaths, contentErrors: [], stopReason: null, total: 2, folder: '/Lib' },
+  });
+  await tell('watch:completed', '/Lib/a.jpg');
+  expect(taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/Lib/b.jpg']);
+  await tell('watch:completed', '/Lib/b.jpg');
+  expect(taskStore.get().aiRunSummary).toBeNull();
 });
 
 it('never leaves files that are being edited together', async () => {

@@ -7,6 +7,7 @@ import { isEditing } from '../../lib/view/grid-edit-lock';
 import { useLatest } from '../../lib/view/use-latest';
 import { announceAiFiles, createMetadataSavedInvalidator } from '../../processing/ai/file-news';
 import { onWatchEvent, stopWatch, watchStore } from '../../processing/ai/watch';
+import { takeFromSummary } from '../../processing/tasks/ai/ai-tasks';
 import { expandTreeTo, openFolder } from '../workspace/state/navigation';
 import { screen } from '../workspace/state/screen-state';
 
@@ -25,6 +26,8 @@ export function useFollowWatch(): void {
       } else if (event.type === 'watch:completed') {
         invalidate(event.filePath);
         announceAiFiles([event.filePath]);
+        // Its run may be over before the page reads it.
+        takeFromSummary(event.filePath);
       }
     });
   }, [queryClient]);

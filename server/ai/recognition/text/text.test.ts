@@ -1,7 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { extractKeywordsFromText } from './keyword-extractor';
 import { clampKeywords, deduplicatePlurals, splitToSingleWords, trimToWordTarget } from './keywords';
-import { ownTexts } from './own-texts';
 import { isEmptyReply, parseLabeledLinesResponse, parseRecognitionResponse } from './parsing';
 import { buildCategoryOnlyPrompt, buildExtractPrompt, buildSimplePrompt } from './prompts';
 
@@ -162,43 +161,5 @@ describe('keywords and lengths', () => {
       'calm',
       'child',
     ]);
-  });
-});
-
-describe('own texts', () => {
-  const ownOf = (text: string) => {
-    const { title, description } = ownTexts({ title: text, description: text, keywords: ['pier'] });
-    return [title && 'title', description && 'description'].filter(Boolean);
-  };
-
-  it.each([
-    'SONY DSC',
-    'SAMSUNG CSC',
-    'DIGITAL CAMERA',
-    'KONICA MINOLTA DIGITAL CAMERA',
-    'DCIM/100MEDIA/DJI_0001.JPG',
-    '_DSC1234',
-    'Untitled',
-    'Processed with VSCO with a6 preset',
-    'Created with GIMP',
-  ])('%j is none', (text) => {
-    expect(ownOf(text)).toEqual([]);
-  });
-
-  it('a single word is a title, and a description only when it is a name: phones put "cof" there', () => {
-    expect(['cof', 'SAMSUNG', 'Zugspitze'].map(ownOf)).toEqual([
-      ['title'],
-      ['title'],
-      ['title', 'description'],
-    ]);
-  });
-
-  it.each([
-    'HASTINGS BEACH AT DAWN',
-    '1066 and all that',
-    '2024上海Disney城堡',
-    'Created with generative AI',
-  ])('%j is one', (text) => {
-    expect(ownOf(text)).toEqual(['title', 'description']);
   });
 });

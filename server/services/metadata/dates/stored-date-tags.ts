@@ -29,9 +29,11 @@ export function storeDateTags(filePath: string, file: FileState, tags: readonly 
 
 /** For a file that was read, but not asked for its dates. Those of its earlier state count no more. */
 export function noteFileState(filePath: string, file: FileState): void {
-  const sql = `UPDATE image_metadata SET date_tags = iif(date_tags_of = @mark, date_tags, NULL), date_tags_of = @mark
-    WHERE file_path = @path`;
-  prepared(sql).run({ mark: markOf(file), path: storedForm(filePath) });
+  const [path, mark] = [storedForm(filePath), markOf(file)];
+  const sql = 'SELECT date_tags_of AS mark FROM image_metadata WHERE file_path = ?';
+  if (prepared<{ mark: string | null }>(sql).get(path)?.mark === mark) return;
+  const change = prepared('UPDATE image_metadata SET date_tags = NULL, date_tags_of = ? WHERE file_path = ?');
+  withoutWaitingForDisk(() => change.run(mark, path));
 }
 
 /**

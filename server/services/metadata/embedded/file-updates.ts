@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import type { UnwrittenFile } from '../../../../common/events';
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { normalizePath } from '../../../../common/paths';
+import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -146,16 +147,18 @@ function beginUpdates(paths: readonly string[]): void {
   if (updates.size() > MANY_FILES) callDraftMakers();
 }
 
-function updateFile(paths: readonly string[]): Promise<void> {
+async function updateFile(paths: readonly string[], isFetched = false): Promise<void> {
   const [path, started] = [paths[0]!, stops];
   const key = pathKey(path);
-  return withFileLock(path, async () => {
+  let isAway = false;
+  await withFileLock(path, async () => {
     if (stops !== started) return;
     if (isVideoFile(path)) return writeMetadata(path, {});
-    const note = readNote(path);
-    if (!note || note.isGivenUp) return;
     // With its folder it moves at this moment; or its copy is under way, and must not be replaced by the half of it.
     if (isHeld(path) || awaitsContent(path)) return tryAgainLater();
+    isAway = !isFetched && (await isOnlyInCloud(path));
+    const note = isAway ? undefined : readNote(path);
+    if (!note || note.isGivenUp) return;
     const [texts, before] = [textsDue(path, note), changes];
     try {
       for (const spelling of paths) await writeMetadata(spelling, texts, draftTexts);
@@ -172,6 +175,14 @@ function updateFile(paths: readonly string[]): Promise<void> {
       else tellLater(path, reasonOf(error));
     }
   });
+  if (!isAway) return;
+  // Without the lock: a cloud may be slow, and the user may want to move or delete the file.
+  const hasCome = await fetchFromCloud(path).then(
+    () => true,
+    () => false,
+  );
+  if (stops !== started) return;
+  return hasCome ? updateFile(paths, true) : tryAgainLater();
 }
 
 const DOUBTFUL_TRIES = 3;

@@ -49,7 +49,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
             <EmptyState className="text-destructive" title={t('grid.activeFilter.noMatch')} />
           )}
           {!hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0 && (
-            <EmptyState title={t('grid.emptyFolder')} />
+            <EmptyState title={t('grid.emptyFolder')} description={t('grid.emptyFolderHeic')} />
           )}
         </div>
       </GridBackgroundMenu>

@@ -147,7 +147,7 @@ function AdobeForm(): ReactElement {
       </Buttons>
       <Separator />
       <CredentialFields fields={adobeSftp} edits={edits} disabled={usesWebsite} />
-      {usesWebsite && <Note>{t('credentials.adobe.sftpDisabledByBrowserUpload')}</Note>}
+      <Note>{t(`credentials.adobe.${usesWebsite ? 'sftpDisabledByBrowserUpload' : 'uploadsNeedSftp'}`)}</Note>
       <Buttons>
         <SaveCredentialsButton edits={edits} />
         <SftpInfoButton hasPortalLogin={adobePortal.every(([key]) => edits.textOf(key))} />

@@ -68,6 +68,14 @@ it('tests a login only when the server has it, and keeps the password out of the
   expect(JSON.stringify({ ...localStorage })).not.toContain('hunter2');
 });
 
+it.each([
+  ['false', /^Uploads need this second login/],
+  ['true', /^Browser upload is on/],
+])("tells what Adobe's second login is for, with uploads through the website: %s", async (value, told) => {
+  showCredentials({ adobeBrowserUpload: value }, {});
+  await card('Adobe Stock').findByText(told);
+});
+
 it('stores a pasted name without its blanks, and a password as it is', async () => {
   const put = vi.fn<Route>(() => ({}));
   showCredentials({}, { '*': put });

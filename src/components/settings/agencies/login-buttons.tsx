@@ -30,26 +30,36 @@ function useAttempt(run: () => Promise<LoginResult>, isUnsaved = false): Attempt
 interface AttemptButtonProps {
   attempt: Attempt;
   disabled?: boolean;
+  /** The server tests the login that it has, so an edit has to be saved first. */
+  isUnsaved?: boolean;
   hasIcon?: boolean;
   children: string;
 }
 
-function AttemptButton({ attempt, disabled, hasIcon = true, children }: AttemptButtonProps): ReactElement {
+function AttemptButton({
+  attempt,
+  disabled,
+  isUnsaved,
+  hasIcon = true,
+  children,
+}: AttemptButtonProps): ReactElement {
+  const { t } = useTranslation('settings');
   const { isRunning, result, start } = attempt;
   const message = result?.ok === false ? result.message : undefined;
   return (
     <>
-      <Button
-        busy={isRunning}
-        disabled={disabled}
-        title={message}
-        // While it runs, its text may ask the user to do something.
-        className={isRunning ? 'disabled:opacity-100' : undefined}
-        onClick={() => void start()}
-      >
-        {hasIcon && !isRunning && <ResultIcon result={result} />}
-        {children}
-      </Button>
+      <span title={isUnsaved ? t('ftp.form.save') : message}>
+        <Button
+          busy={isRunning}
+          disabled={isUnsaved || disabled}
+          // While it runs, its text may ask the user to do something.
+          className={isRunning ? 'disabled:opacity-100' : undefined}
+          onClick={() => void start()}
+        >
+          {hasIcon && !isRunning && <ResultIcon result={result} />}
+          {children}
+        </Button>
+      </span>
       <FailureLine text={message} />
     </>
   );
@@ -91,7 +101,7 @@ export function TestButton(props: TestButtonProps): ReactElement {
   const hasNewKey = attempt.result?.ok === false && attempt.result.code === 'hostKeyChanged';
   return (
     <>
-      <AttemptButton attempt={attempt} disabled={isUnsaved || disabled}>
+      <AttemptButton attempt={attempt} isUnsaved={isUnsaved} disabled={disabled}>
         {(attempt.isRunning && pendingText) || children}
       </AttemptButton>
       {hasNewKey && saveAgain && (
@@ -125,7 +135,7 @@ export function ShutterstockTestButton({ isUnsaved }: { isUnsaved: boolean }): R
     return result.isWrongLogin ? 'shutter.wrongCredentials' : 'shutter.loginFailed';
   };
   return (
-    <AttemptButton attempt={attempt} disabled={isUnsaved}>
+    <AttemptButton attempt={attempt} isUnsaved={isUnsaved}>
       {t(`credentials.${textKey()}`)}
     </AttemptButton>
   );

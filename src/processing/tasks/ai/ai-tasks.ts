@@ -242,12 +242,17 @@ function showFailure(task: ProcessingTask, error: string): void {
   updateTask(task.id, ({ logs }) => ({ status: 'error', error, logs: appendTaskLog(logs, `✗ ${error}`) }));
 }
 
+/** For a file that has its texts by now: an unread summary names it no longer. */
+export function takeFromSummary(path: string): void {
+  const { aiRunSummary } = taskStore.get();
+  if (aiRunSummary) taskStore.set({ aiRunSummary: withoutFiles(aiRunSummary, new Set([path])) });
+}
+
 function completeFile(batch: Batch, { currentFile: path, result, metadataComplete }: BatchProgress): void {
   const now = Date.now();
   const duration = now - (batch.fileStarts.get(path) ?? now);
   batch.completed.add(path);
-  const { aiRunSummary } = taskStore.get();
-  if (aiRunSummary) taskStore.set({ aiRunSummary: withoutFiles(aiRunSummary, new Set([path])) });
+  takeFromSummary(path);
   if (duration > REPLAYED_MS) batch.durations = [...batch.durations, duration].slice(-TIMED_FILES);
   const { durations, completed, startedAt } = batch;
   const name = fileNameOf(path);
@@ -290,8 +295,9 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {
-  const onlyMissing = isCoordinatorManaged(task) || task.pipelineOptions.onlyMissing;
-  const record = records.get(groupKeyOf(task)) ?? noFailures(onlyMissing);
+  const { keywordsOverride, onlyMissing } = task.pipelineOptions;
+  const options = { keywordsOverride, onlyMissing: isCoordinatorManaged(task) || onlyMissing };
+  const record = records.get(groupKeyOf(task)) ?? noFailures(options);
   records.set(groupKeyOf(task), record);
   return record;
 }

@@ -1,4 +1,5 @@
 import { isInfraError } from '../../../../common/ai/failures';
+import type { PipelineOptions } from '../task';
 
 const MAX_TEXT = 200;
 
@@ -9,9 +10,11 @@ export interface AiFailure {
   text?: string;
   /** The model's server failed, not the file: worth another try. */
   isInfra: boolean;
-  /** That of its run. */
-  onlyMissing?: boolean;
+  /** Those of its request. */
+  options?: AiOptions;
 }
+
+type AiOptions = Pick<PipelineOptions, 'keywordsOverride' | 'onlyMissing'>;
 
 /** What went wrong in one request for AI work, over all of its batches. */
 export interface AiRunFailures {
@@ -19,7 +22,7 @@ export interface AiRunFailures {
   failures: Map<string, AiFailure>;
   unprocessed: Set<string>;
   stopReason: string | null;
-  onlyMissing?: boolean;
+  options: AiOptions;
 }
 
 export interface AiRunSummary {
@@ -30,11 +33,11 @@ export interface AiRunSummary {
   redoablePaths: string[];
 }
 
-export const noFailures = (onlyMissing?: boolean): AiRunFailures => ({
+export const noFailures = (options: AiOptions): AiRunFailures => ({
   failures: new Map(),
   unprocessed: new Set(),
   stopReason: null,
-  onlyMissing,
+  options,
 });
 
 export function recordFailure(record: AiRunFailures, path: string, code?: string, text?: string): void {
@@ -47,9 +50,9 @@ export function recordUnprocessed(record: AiRunFailures, paths: readonly string[
 
 /** Null when there is nothing to tell. */
 export function summarizeAiRun(record: AiRunFailures, total: number): AiRunSummary | null {
-  const { onlyMissing } = record;
-  const failures = [...record.failures.values()].map((failure) => ({ ...failure, onlyMissing }));
-  const unprocessed = [...record.unprocessed].map((path) => ({ path, isInfra: true, onlyMissing }));
+  const { options } = record;
+  const failures = [...record.failures.values()].map((failure) => ({ ...failure, options }));
+  const unprocessed = [...record.unprocessed].map((path) => ({ path, isInfra: true, options }));
   const redoable = [...failures.filter(({ isInfra }) => isInfra), ...unprocessed];
   const contentErrors = failures.filter(({ isInfra }) => !isInfra);
   const { stopReason } = record;

@@ -1,14 +1,17 @@
 /* Tells what somebody has written about a photo from what its camera, or a program, has put there by itself. */
 import { extname } from 'node:path';
-import { getMediaType } from '../../../../common/library/media-types';
-import type { MetadataFields } from '../../../../common/library/metadata-text';
+import { getMediaType } from '../../../common/library/media-types';
+import type { MetadataFields } from '../../../common/library/metadata-text';
 
 /** Many cameras describe each photo themselves, by their name, the file's or the time. */
 const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
 
 /** What is known for sure to come from a camera or a program, and counts for nothing beside other texts, too. */
 const CAMERA_TEXT =
-  /^(([A-Z]+ ){0,2}(DIGITAL CAMERA|Digital Still Camera|CAMERA PICTURES|DSC|CSC)|[A-Z_]*[\d_]{4,}[!-~]*|Exif_JPEG_PICTURE|default|[Uu]ntitled|Created with GIMP|Processed with .+)$/;
+  /^(([A-Z]+ ){0,2}(DIGITAL CAMERA|Digital Still Camera|CAMERA PICTURES|DSC|CSC)|[A-Z_]*[\d_]{4,}[!-~]*|Exif_JPEG_PICTURE|default|[Uu]ntitled( design)?[ \d()_-]*|Created with GIMP|Processed with .+)$/;
+
+/** What a picture generator was given to work with: its workflow, or a prompt with its switches or job number. */
+const PROMPT = /^(workflow|prompt): ?\{| --[a-z]+ \d|\bJob ID: [\da-f]{8}-/i;
 
 /** Phones describe a photo by their mode ("cof", "dav"). A word that begins as names do may be a place. */
 const CAMERA_WORD = /^(?![A-Z][a-z])[!-~]+$/;
@@ -32,5 +35,5 @@ export function ownTexts({ title, description, keywords }: MetadataFields): Meta
 }
 
 function isWritten(text: string): boolean {
-  return !FOREIGN.test(text) && !CAMERA_TEXT.test(text) && !getMediaType(extname(text));
+  return ![FOREIGN, CAMERA_TEXT, PROMPT].some((kind) => kind.test(text)) && !getMediaType(extname(text));
 }

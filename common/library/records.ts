@@ -207,8 +207,13 @@ export interface FolderExistence {
 }
 
 /** Whether a workspace may change its content type now, and if not, which submissions stand in the way. */
-export type RetypeVerdict =
-  { blocked: false } | { blocked: true; reason: 'active-submission' | 'scheduled-submission' };
+export type RetypeVerdict = (
+  | { blocked: false }
+  | { blocked: true; reason: 'active-submission' | 'scheduled-submission' }
+) & {
+  /** Told for a new type: it takes marks from files that they have by themselves. */
+  losesMarks?: boolean;
+};
 
 /** The hints that a folder keeps in its data.txt. Every value is text; an empty one means that nothing is set. */
 export interface FolderData {

@@ -57,5 +57,9 @@ describe.skipIf(process.platform !== 'linux')('programs of this computer', () =>
     expect(await read(get('/api/pick-folder', {}))).toEqual([200, { path: 'D:\\Höhle 香港' }]);
     const script = record().trim().split('\n').at(-1) as string;
     expect(lstatSync(script).isFile()).toBe(true);
+
+    // Whoever sits at another device would not see the dialog.
+    const behindProxy = { 'X-Forwarded-For': '203.0.113.7' };
+    expect(await read(get('/api/pick-folder', {}, behindProxy))).toEqual([200, { path: null }]);
   });
 });

@@ -3,6 +3,7 @@ import type { Context } from 'koa';
 import type { FolderExistence } from '../../../common/library/records';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
+import { isLoopback } from '../../lib/http/loopback';
 import { textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
 import { sendTagged } from '../../lib/http/tagged-answer';
@@ -14,7 +15,6 @@ import { pickFolder } from '../../services/machine/native-pickers';
 import { folderExists, scanSubfolders } from '../../services/sources/scanner';
 import { checkSourceFor } from '../../services/sources/source-probe';
 import { guardSource, sendSourceUnavailable } from '../guards/source-guard';
-import { refuseStranger } from '../guards/strangers';
 
 /** What the page asks about folders. Nothing here changes the disk. */
 export const folderRoutes = new Router();
@@ -64,12 +64,12 @@ folderRoutes.get('/api/browse', async (ctx) => {
   }
 });
 
-/** The page may be on another screen than the dialog, and would wait for ever. */
+/** The dialog may lie behind other windows, and the page would wait for ever. */
 const PICKER_TIMEOUT_MS = 60_000;
 
 folderRoutes.get('/api/pick-folder', async (ctx) => {
-  if (refuseStranger(ctx, 'open file dialogs on the computer that runs Corvalo')) return;
-  ctx.body = { path: await pickFolder(PICKER_TIMEOUT_MS) };
+  // It would open on this computer's screen. Without a path, the page shows a picker of its own.
+  ctx.body = { path: isLoopback(ctx) ? await pickFolder(PICKER_TIMEOUT_MS) : null };
 });
 
 folderRoutes.get('/api/folders/exists', async (ctx) => {

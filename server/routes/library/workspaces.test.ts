@@ -123,6 +123,30 @@ test.each<[string, string, object | undefined, string]>([
   expect(await call(method, path, body)).toEqual([400, { error }]);
 });
 
+test.each([
+  ['ai_generated', 'default', { commercial: true, editorial: true, illustration: true, ai: false }],
+  ['editorial', 'default', { commercial: true, editorial: false, ai: true }],
+  ['editorial', 'editorial', { commercial: false, ai: false }],
+  ['ai_generated', 'editorial', { commercial: true }],
+  ['illustration', 'default', { commercial: false, ai: false }],
+])(
+  'a file marked "%s" in a folder typed "%s" loses that to other types: %j',
+  async (mark, present, losses) => {
+    await add(at('Photos'), present);
+    const insert = getDb().prepare(
+      `INSERT INTO image_metadata (file_path, file_mtime, editorial, ai_generated, illustration)
+     VALUES (?, 0, ?, ?, ?)`,
+    );
+    const marks = ['editorial', 'ai_generated', 'illustration'].map((name) => (name === mark ? 1 : 0));
+    insert.run(at('Photos', 'Trip', 'a.jpg'), marks);
+    insert.run(at('PhotosExtra', 'b.jpg'), 1, 1, 1);
+    for (const [group, losesMarks] of Object.entries(losses)) {
+      const [, verdict] = await call('GET', `/retype-eligibility?path=${at('Photos')}&groupId=${group}`);
+      expect([group, verdict]).toEqual([group, { blocked: false, losesMarks }]);
+    }
+  },
+);
+
 test('a workspace keeps its content type while submissions of its files run or wait', async () => {
   const ask = async (path: string) => (await call('GET', `/retype-eligibility?path=${path}`))[1];
   const job = (id: string, jobFolder: string, status: string, type: string) => {

@@ -40,10 +40,11 @@ export function upsertEarningsHistory(rows: readonly EarningsHistoryInput[]): vo
   })();
 }
 
-/** Gives how many there were. */
+/** Gives how many there were. A month that was fetched later than now is real: it is the clock that was set back. */
 export function deleteFutureHistory(): number {
-  return prepared('DELETE FROM ms_earnings_history WHERE substr(period, 1, 7) > ?').run(currentMonthKey())
-    .changes;
+  return prepared(
+    "DELETE FROM ms_earnings_history WHERE substr(period, 1, 7) > ? AND fetched_at <= datetime('now')",
+  ).run(currentMonthKey()).changes;
 }
 
 export function getLiveEarnings(): LiveEarningsMap {

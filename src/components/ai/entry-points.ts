@@ -78,12 +78,16 @@ export async function askForHints(files: Files): Promise<void> {
   hints.set({ request: { files: paths, numbers: numbersOf(files), folder, defaultKeywords } });
 }
 
-/** The text takes the place of the folder's keywords, also when it is empty. */
+/**
+ * A changed text takes the place of the keywords of all the files' folders, also when it is empty. One that is left
+ * as it was offered replaces none: search hits lie in several folders.
+ */
 export async function generateWithHints(
-  { folder, files, numbers }: HintsRequest,
-  keywordsOverride: string,
+  { folder, files, numbers, defaultKeywords }: HintsRequest,
+  keywords: string,
 ): Promise<void> {
   hints.set({ request: null });
+  const keywordsOverride = keywords === defaultKeywords ? undefined : keywords;
   if (!(await canUseCredentials(cloudKeysInUse()))) return;
   if (await prepareAiRun()) enqueueTask('ai', folder, { files, numbers, keywordsOverride });
 }

@@ -8,7 +8,7 @@ import { folderProcessingMarkers } from '../../lib/folders/processing-marks';
 import type { ProcessingTask } from '../../processing/tasks/task';
 import { taskStore } from '../../processing/tasks/task-store';
 import { useProcessingPaths } from '../../processing/tasks/use-tasks';
-import { askForHints, hints } from '../ai/entry-points';
+import { askForHints, generateWithHints, hints } from '../ai/entry-points';
 import { openLeftTab } from '../workspace/library/search-tab';
 import { openFolder } from '../workspace/state/navigation';
 import { screen, startState } from '../workspace/state/screen-state';
@@ -106,12 +106,28 @@ it('keeps the file that is being edited, locked, while its drive is away, and no
   await waitFor(() => expect(screen.get().activeFile).toBeNull());
 });
 
-it.each(['/p', null])(
-  'offers a search hit the keywords of its own folder, with %s open',
-  async (selectedFolder) => {
+it.each([
+  ['/p', 'of /rome', undefined],
+  [null, '', ''],
+])(
+  'gives search hits the keywords of their own folders, with %s open, unless others are typed: "%s"',
+  async (selectedFolder, typed, keywordsOverride) => {
+    serve({
+      'GET /api/folder-data': (_, { searchParams }) => ({
+        keywords: `of ${searchParams.get('path')}`,
+        'gps-keywords': 'tokyo',
+      }),
+      'GET /api/settings': () => ({}),
+      'POST /api/ai/preflight': () => ({ ok: true }),
+    });
     screen.set({ leftTab: 'search', selectedFolder });
-    await askForHints([fileAt('/rome/a.jpg')]);
-    expect(hints.get().request).toMatchObject({ folder: '/rome', defaultKeywords: 'of /rome' });
+    await askForHints([fileAt('/rome/a.jpg'), fileAt('/oslo/b.jpg')]);
+    const { request } = hints.get();
+    expect(request).toMatchObject({ folder: '/rome', defaultKeywords: 'of /rome' });
+    await generateWithHints(request!, typed);
+    expect(taskStore.get().tasks).toMatchObject([
+      { files: ['/rome/a.jpg', '/oslo/b.jpg'], pipelineOptions: { keywordsOverride } },
+    ]);
   },
 );
 

@@ -134,6 +134,12 @@ export function taskStatusLine(view: TaskView | undefined, t: Translate): Status
   return { text, tone: 'emerald' };
 }
 
+/** A run leaves these files out without a row in the history, which tells the reason of all others. */
+export function withoutTextsLine({ runCounts }: Pick<TaskView, 'runCounts'>, t: Translate): string | null {
+  const count = runCounts?.incomplete;
+  return count ? `${t('workspace:list.metadataIncomplete')}: ${count}` : null;
+}
+
 function runBreakdownLine(counts: RunCounts, dryRuns: TaskView['dryRuns'], t: Translate): StatusLine {
   const form = counts.deferred > 0 ? 'Deferred' : '';
   const text = t(`operate:status.runBreakdown${form}`, { ...counts });

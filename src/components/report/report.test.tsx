@@ -37,7 +37,11 @@ const liveSince = (...minutes: number[]) =>
   );
 
 /** Gives what was asked about the report, without the reads of the stored earnings. */
-function serveReport(earnings: object, backfill: Route = () => ({ backfillResults: {} })): string[] {
+function serveReport(
+  earnings: object,
+  backfill: Route = () => ({ backfillResults: {} }),
+  fetchLive: Route = () => ({ fetchResults: {} }),
+): string[] {
   const asked: string[] = [];
   const noted =
     (route: Route): Route =>
@@ -49,7 +53,7 @@ function serveReport(earnings: object, backfill: Route = () => ({ backfillResult
     [`GET ${REPORT}`]: noted(() => ({ daily: [] })),
     [`GET ${REPORT}/earnings`]: () => earnings,
     [`POST ${REPORT}/earnings/backfill`]: noted(backfill),
-    [`POST ${REPORT}/earnings/fetch-live`]: noted(() => ({ fetchResults: {} })),
+    [`POST ${REPORT}/earnings/fetch-live`]: noted(fetchLive),
   });
   return asked;
 }
@@ -95,6 +99,18 @@ test('no history is read where nothing was ever sold', async () => {
   const asked = serveReport({ history: [lastStatement], live: Object.fromEntries(unsold) });
   await fetchEarnings();
   expect(asked).toEqual(['report?rebuild=true']);
+});
+
+test('after the first sale at an agency its history is read at the same press', async () => {
+  const earnings = { history: [shutter, lastStatement], live: liveSince(9, 9) };
+  const totalOfAdobe = (totalEarnings: number) => {
+    earnings.live = { ...earnings.live, adobe: { ...earnings.live.adobe!, totalEarnings } };
+    return { fetchResults: {} };
+  };
+  totalOfAdobe(0);
+  const asked = serveReport(earnings, undefined, () => totalOfAdobe(3));
+  await fetchEarnings();
+  expect(asked.slice(1)).toEqual(['fetch-live', 'backfill?agency=adobe']);
 });
 
 test('the first fetch reads every history, says what failed, and offers no second sign-in', async () => {

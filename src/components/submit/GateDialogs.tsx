@@ -119,12 +119,14 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
 
 /** Leaves no file out: the run does that, and keeps the reason in its history. */
 function MissingCategoryDialog({ question }: ListProps): ReactElement {
+  const { t } = useTranslation('submission');
   return (
     <GateDialog
       question={question}
       answers={[{ key: 'continue', variant: 'primary', onClick: () => question.settle([]) }]}
     >
       <PreflightFileSection gate="category" paths={question.paths} />
+      <p>{t('missingCategoryWarning.howToAdd')}</p>
       <OthersGoOn question={question} />
     </GateDialog>
   );

@@ -52,8 +52,11 @@ export async function folderExists(path: string): Promise<boolean> {
   return ok && body?.exists === true;
 }
 
-/** The keywords that the folder would give the AI; empty when they cannot be read. */
+/**
+ * The folder's own keywords; empty when they cannot be read. The keywords of its place are left out: they belong to
+ * the photo that was described last, and each photo has a place of its own.
+ */
 export async function fetchAiHintsDefaults(folder: string): Promise<string> {
   const hints = await fetchFolderData(folder).catch(() => null);
-  return [hints?.keywords, hints?.['gps-keywords']].filter(Boolean).join(', ');
+  return hints?.keywords ?? '';
 }

@@ -1,4 +1,4 @@
-import type { FolderFlags, RetypeVerdict } from '../../../common/library/records';
+import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../common/library/records';
 import { callServer, fetchJson } from '../client/api';
 import { toPathKey } from '../files/paths';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
@@ -76,11 +76,20 @@ export function saveFolderFlag(change: FolderFlagChange): Promise<unknown> {
 
 /** Whoever cannot tell lets it pass; the server's own rules still hold. */
 export async function isRetypeBlocked(path: string): Promise<boolean> {
+  return (await fetchRetypeVerdict({ path }))?.blocked === true;
+}
+
+/** Whether files would lose marks that they have by themselves, such as "AI Generated". */
+export async function wouldLoseMarks(path: string, newType: ContentTypeGroup): Promise<boolean> {
+  return (await fetchRetypeVerdict({ path, groupId: newType }))?.losesMarks === true;
+}
+
+async function fetchRetypeVerdict(query: Record<string, string>): Promise<RetypeVerdict | null> {
   try {
-    const url = `/api/workspaces/retype-eligibility?path=${encodeURIComponent(path)}`;
-    const { ok, body } = await callServer<RetypeVerdict>(url);
-    return ok && body?.blocked === true;
+    const address = `/api/workspaces/retype-eligibility?${new URLSearchParams(query)}`;
+    const { ok, body } = await callServer<RetypeVerdict>(address);
+    return ok ? body : null;
   } catch {
-    return false;
+    return null;
   }
 }

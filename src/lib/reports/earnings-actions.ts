@@ -41,7 +41,7 @@ export async function handleFetchEarnings(
   context: EarningsActionContext,
 ): Promise<void> {
   await unlockPortals(TRACKED_AGENCIES);
-  const stored = context.queryClient.getQueryData(earningsQuery.queryKey) ?? NO_EARNINGS;
+  const stored = storedEarnings(context);
   const age = liveAge(stored, enabled);
   const isFresh = age < LIVE_EARNINGS_FRESH_MS;
   const ago = age === Infinity ? 'never' : `${Math.round(age / 1000)}s ago`;
@@ -54,15 +54,23 @@ export async function handleFetchEarnings(
     const months = agency === 'getty' ? statementMonthsDue(stored) : undefined;
     return timed('backfill', `backfill ${agency}`, () => ask(requestBackfill(agency, months), context));
   };
+  const backfillAll = (agencies: readonly ReportAgency[]) =>
+    timed('backfill', 'parallel backfill TOTAL', () => Promise.all(agencies.map(backfill)));
   const agencies = agenciesToBackfill(stored, enabled);
-  const backfills = await timed('backfill', 'parallel backfill TOTAL', () =>
-    Promise.all(agencies.map(backfill)),
-  );
+  const backfills = await backfillAll(agencies);
 
   if (isFresh) return rereadEarnings(context);
   // Who has just left the sign-in window is not shown another.
   const skipped = agencies.filter((agency, at) => backfills[at]?.[agency]?.loginNotCompleted);
   await timed('live-fetch', 'live-fetch', () => ask(requestLiveFetch(skipped), context));
+
+  // Only now is it known who has begun to sell. None is asked twice at one press.
+  const renewed = storedEarnings(context);
+  await backfillAll(agenciesToBackfill(renewed, enabled).filter((agency) => !agencies.includes(agency)));
+}
+
+function storedEarnings({ queryClient }: EarningsActionContext): EarningsPayload {
+  return queryClient.getQueryData(earningsQuery.queryKey) ?? NO_EARNINGS;
 }
 
 /** Never rejects. */

@@ -5,7 +5,7 @@ import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { describeServerError, ServerError } from '../../lib/client/api';
 import { numbersAmong } from '../../lib/files/numbers';
 import { fileNameOf } from '../../lib/files/paths';
-import { claimQueueTask, patchQueueTaskStatus, removeQueueTask, serverAddTask } from '../../lib/jobs/queue';
+import { claimQueueTask, serverAddTask } from '../../lib/jobs/queue';
 import { notify } from '../../lib/shell/toast';
 import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
 import { runAiTask } from './ai/ai-tasks';
@@ -24,6 +24,7 @@ import {
   appendTasks,
   changingQueue,
   deleteLateRow,
+  endClaimed,
   findTask,
   forgetTasks,
   logStep,
@@ -79,8 +80,8 @@ export function dismissRunSummary(): void {
 }
 
 /**
- * Queues the files of the summary that failed through no fault of their own, a request for each folder. They get what
- * they were to get at first. Those that were not tried come first: a few that always fail end a run.
+ * Queues the files of the summary that failed through no fault of their own, with the options that they had, a request
+ * for each folder and set of options. Those that were not tried come first: a few that always fail end a run.
  */
 export function retryRedoable(): void {
   const summary = taskStore.get().aiRunSummary;
@@ -90,9 +91,10 @@ export function retryRedoable(): void {
   const failures = new Map([...untried, ...redoable].map((failure) => [failure.path, failure]));
   const folderOf = ({ path }: AiFailure) => path.replace(/[\\/]?[^\\/]*$/, '') || summary.folder;
   dismissRunSummary();
-  for (const [onlyMissing, some] of groupBy([...failures.values()], (failure) => failure.onlyMissing)) {
-    for (const [folder, group] of groupBy(some, folderOf))
-      addTask('ai', folder, { files: group.map(({ path }) => path), numbers, onlyMissing });
+  const requestOf = (failure: AiFailure) => JSON.stringify([folderOf(failure), failure.options]);
+  for (const [, group] of groupBy([...failures.values()], requestOf)) {
+    const files = group.map(({ path }) => path);
+    addTask('ai', folderOf(group[0]!), { ...group[0]!.options, files, numbers });
   }
 }
 
@@ -136,8 +138,7 @@ async function startTask(queued: ProcessingTask): Promise<void> {
     return;
   }
   if (!findTask(id)) {
-    // Stopped or removed while the claim was on its way, and the server does not delete what is claimed.
-    await changingQueue(patchQueueTaskStatus(id, 'stopped').then(() => removeQueueTask(id)));
+    await changingQueue(endClaimed(id));
     return;
   }
   const { folder, files, leftBehind } = claim.task ?? queued;

@@ -7,7 +7,7 @@ import { pipelineRuns } from './agency/agency-tasks';
 import { runStampOf } from './agency/pipeline-state';
 import { abortAiStream } from './ai/ai-tasks';
 import { syncQueue } from './queue-sync';
-import { isUnderWay, isWaiting, type ProcessingTask } from './task';
+import { isFinished, isUnderWay, isWaiting, type ProcessingTask } from './task';
 import { findStuckStoppingTasks, STUCK_STOPPING_MS } from './task-status';
 import {
   allTasks,
@@ -27,13 +27,14 @@ const AI_STOP_POLL_MS = 1000;
 /** Stops what runs of a type, and drops what waits. A run that is being stopped is not asked again. */
 export async function stopTask(type: TaskType): Promise<void> {
   logStep(`stopTask: type=${type}`);
-  deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
+  const dropped = deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
   const cancelled = cancelWaitingSteps(type);
   const task = taskUnderWay(type);
   if (task?.status === 'running') return stopRun(task, cancelled);
   await cancelled;
-  if (!task) return;
-  // It may be over by now, and the next one have begun. A first pass may leave out rows that are being deleted.
+  if (!task && dropped.length === 0) return;
+  // By now what ran may be over, and what seemed to wait have begun. A first pass may leave out rows that are being
+  // deleted.
   await syncQueue().then(syncQueue);
   const next = taskUnderWay(type);
   if (next?.status === 'running') await stopRun(next);
@@ -51,9 +52,12 @@ export async function skipTask(type: TaskType): Promise<void> {
 
 export const skipAiBatch = () => skipTask('ai');
 
-/** For a task that waits or is over. */
+/** For a task that waits, or for one that is over with all that its card sums up. */
 export function removeTask(id: string): void {
-  deleteTasks((task) => task.id === id && !isUnderWay(task));
+  const chosen = findTask(id);
+  if (!chosen || isUnderWay(chosen)) return;
+  const isOver = isFinished(chosen);
+  deleteTasks((task) => task === chosen || (isOver && task.type === chosen.type && isFinished(task)));
 }
 
 /** A stop that the server never confirms must not keep the page waiting. */

@@ -68,15 +68,15 @@ export function forgetTasks(fits: (task: ProcessingTask) => boolean): Processing
   return gone;
 }
 
-/** Of tasks that were given up before the server had registered them. */
+/** Of tasks that were given up, for those that the server was just registering, or giving to this page. */
 const earlyEnds = new Map<string, TaskEnd>();
 
 /** From the server's queue too. With an `end` they are given up, and hold back what waits for them. */
 export function deleteTasks(fits: (task: ProcessingTask) => boolean, end?: TaskEnd): ProcessingTask[] {
   const gone = forgetTasks(fits);
   for (const task of gone) {
+    if (end) earlyEnds.set(task.id, end);
     if (isServerKnown(task)) void changingQueue(removeQueueTask(task.id, end));
-    else if (end) earlyEnds.set(task.id, end);
   }
   return gone;
 }
@@ -86,6 +86,14 @@ export async function deleteLateRow(taskId: string, rowId: string): Promise<void
   const end = earlyEnds.get(taskId);
   earlyEnds.delete(taskId);
   await removeQueueTask(rowId, end);
+}
+
+/** For a task that has left the list while it was being claimed. The server does not delete what is claimed. */
+export async function endClaimed(id: string): Promise<void> {
+  const end = earlyEnds.get(id) ?? 'stopped';
+  earlyEnds.delete(id);
+  await patchQueueTaskStatus(id, end);
+  await removeQueueTask(id);
 }
 
 /** No run will end the row of a task that could not start, and it would keep every other of its type waiting. */

@@ -153,7 +153,7 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
     told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
     told.find(({ status }) => isAi && status === 'stopped');
   // One run or batch in which every file failed says nothing of the others.
-  return brokenOff ?? told.find(({ status }) => status === 'done') ?? told[0];
+  return brokenOff ?? told.findLast(({ status }) => status === 'done') ?? told.at(-1);
 }
 
 function leftBehindOf({ leftBehind }: ProcessingTask): string[] {

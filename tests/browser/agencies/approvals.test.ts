@@ -111,6 +111,16 @@ describe('Adobe Stock', () => {
     expect(reported()).toEqual(counted);
   });
 
+  test('a photo that was accepted at the second try is not shown as rejected', async () => {
+    for (const place of ['rejected', 'approved'] as const) adobe.add('on-sale.jpg', { place });
+    // By hand, so that only its name is known.
+    submitted('adobe', 'on-sale.jpg');
+    // As the button of the page does.
+    const read = (status: string) => ending(fetchList('adobe', { status, endPage: 1 }));
+    expect([await read('approved'), await read('rejected')]).toMatchObject([done(1, 0), done(0, 1)]);
+    expect(await verdicts('adobe')).toEqual({});
+  });
+
   test('many known rejections hide no new one', async () => {
     const content = Array.from({ length: 300 }, (_, index) => `${index + 1},old.jpg`).join('\n');
     await post('/api/microstock/adobe/import-approval', { status: 'rejected', filename: 'a.csv', content });

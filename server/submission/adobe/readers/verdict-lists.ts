@@ -8,6 +8,7 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import { adobeStoreRead, setApproval } from '../../../services/status-controller';
 import { LoginRequiredError } from '../../browser/page-reads';
 import type { CheckRun } from '../../core/verdict-readers';
+import { exactName } from '../portal/names';
 import {
   type AdobeListItem,
   AdobeListReadError,
@@ -25,8 +26,12 @@ import { createRejectedLinker } from './rejected-linker';
 const PER_PAGE = 100;
 const REASON_CONCURRENCY = 10;
 
+/** What was found in the portfolio since the start. The page asks for each list by itself, for this one first. */
+const namesOnSale = new Set<string>();
+
 export async function scrapeAdobeApproved(page: Page, run: CheckRun): Promise<void> {
-  for await (const { number, newItems } of readPages(page, 'approved', run)) {
+  for await (const { number, items, newItems } of readPages(page, 'approved', run)) {
+    for (const { originalName } of items) namesOnSale.add(exactName(originalName));
     if (newItems.length > 0) setApproval('adobe', idsOf(newItems), 'approved');
     run.onPage({ page: number, newCount: newItems.length });
   }
@@ -42,12 +47,13 @@ export async function scrapeAdobeRejected(page: Page, run: CheckRun): Promise<vo
     adobeStoreRead.batchUpsertRejectedWithDetails(
       ids.map((fileId, index) => ({ fileId, reason: reasons[index], dateChecked })),
     );
-    link(newItems);
+    // A photo that was rejected at first and then accepted is in both lists, under one name.
+    link(newItems.filter(({ originalName }) => !namesOnSale.has(exactName(originalName))));
     run.onPage({ page: number, totalPages: lastPage, newCount: ids.length });
   }
 }
 
-/** Each page with those of its files that did not have this verdict yet. */
+/** Each page, and those of its files that did not have this verdict yet. */
 async function* readPages(page: Page, verdict: Verdict, { startPage, endPage, signal }: CheckRun) {
   const log = (line: string) => debugLog('AdobeStock', `${verdict}: ${line}`);
   await ensureAdobeContributorOrigin(page);
@@ -72,7 +78,7 @@ async function* readPages(page: Page, verdict: Verdict, { startPage, endPage, si
       // A list shifts while it is read, and may serve a file twice.
       const newItems = outcome.items.filter(({ fileId }) => !known.has(fileId) && known.add(fileId));
       log(`page ${number}/${lastPage} → ${outcome.items.length} items, ${newItems.length} new`);
-      yield { number, lastPage, newItems };
+      yield { number, lastPage, items: outcome.items, newItems };
       if (outcome.items.length < PER_PAGE) return;
       number++;
     }

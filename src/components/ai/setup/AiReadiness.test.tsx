@@ -102,8 +102,9 @@ test.each([
   watch.disconnect();
 });
 
-test('only the missing model is pulled, after asking, and a failed pull says why', async () => {
+test('only the missing model is pulled, after asking, and both a failure and the end are told', async () => {
   const pulled: unknown[] = [];
+  let answer: object = { status: 'error', error: 'no such model' };
   const status = {
     ollamaRunning: true,
     ollamaUrl: 'u',
@@ -117,7 +118,7 @@ test('only the missing model is pulled, after asking, and a failed pull says why
       'GET /api/ai/ollama/status': () => status,
       'POST /api/ai/ollama/pull': (body) => {
         pulled.push(body);
-        return frames({ status: 'error', done: true, error: 'no such model' });
+        return frames({ done: true, ...answer });
       },
     },
   );
@@ -127,6 +128,15 @@ test('only the missing model is pulled, after asking, and a failed pull says why
   await press('Download');
   await screen.findByText('no such model');
   expect(pulled).toEqual([{ model: 'e', ollamaUrl: 'u' }]);
+
+  answer = { status: 'success' };
+  await press('Retry');
+  await press('Download');
+  await screen.findByText('Model Ready');
+  await act(() => sleep(50));
+  Object.assign(status, { extractModelFound: true });
+  await press('Continue');
+  await waitFor(() => expect(screen.queryAllByRole('dialog', { hidden: true })).toEqual([]));
 });
 
 describe('setting up llama.cpp', () => {

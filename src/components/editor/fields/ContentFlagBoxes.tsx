@@ -5,10 +5,10 @@ import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { useSettings } from '../../../lib/settings/settings';
 import { Checkbox } from '../../ui/choices';
 
-const FLAGS = ['editorial', 'illustration', 'aiGenerated'] as const;
+export const CONTENT_FLAGS = ['editorial', 'illustration', 'aiGenerated'] as const;
 
-type Flag = (typeof FLAGS)[number];
-type FlagValues = Record<Flag, boolean>;
+export type ContentFlag = (typeof CONTENT_FLAGS)[number];
+type FlagValues = Record<ContentFlag, boolean>;
 
 interface ContentFlagBoxesProps {
   values: FlagValues;
@@ -31,7 +31,7 @@ export function ContentFlagBoxes({
   const colors = useContentTypeColors(useSettings().settings);
   return (
     <div className="flex flex-wrap gap-x-4">
-      {FLAGS.map((flag) => (
+      {CONTENT_FLAGS.map((flag) => (
         <FlagCheckbox
           key={flag}
           label={t(`metadata.${flag}`)}
@@ -48,7 +48,7 @@ export function ContentFlagBoxes({
 }
 
 /** Agencies take no picture as both editorial and generated. */
-function flagChanges(flag: Flag, checked: boolean): Partial<FlagValues> {
+function flagChanges(flag: ContentFlag, checked: boolean): Partial<FlagValues> {
   if (checked && flag === 'editorial') return { editorial: true, aiGenerated: false };
   if (checked && flag === 'aiGenerated') return { aiGenerated: true, editorial: false };
   return { [flag]: checked };

@@ -9,7 +9,7 @@ import { Button } from '../../ui/button';
 import { ScrollArea, Separator } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 import { CategoryCountryFields } from '../fields/CategoryCountryFields';
-import { ContentFlagBoxes } from '../fields/ContentFlagBoxes';
+import { CONTENT_FLAGS, type ContentFlag, ContentFlagBoxes } from '../fields/ContentFlagBoxes';
 import { MetadataTextFields } from '../fields/MetadataTextFields';
 import { ModelReleaseSection } from '../releases/ModelReleaseSection';
 import { DiscardChangesDialog, MissingFilesDialog } from './EditorDialogs';
@@ -140,7 +140,14 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
   const videos = files.filter(({ mediaType }) => mediaType === 'video');
   return (
     <ScrollArea className="flex flex-1 flex-col gap-3 p-3">
-      <ContentFlagBoxes values={values} mixed={mixed} forced={first?.folderForcedFlags} onEdit={edit} />
+      <div className="flex flex-col gap-1">
+        <ContentFlagBoxes values={values} mixed={mixed} forced={first?.folderForcedFlags} onEdit={edit} />
+        {foldersDecideOtherwise(files, form.unsaved) && (
+          <p role="status" className="text-sm text-warning">
+            {t('metadata.folderTypeKept')}
+          </p>
+        )}
+      </div>
       <MetadataTextFields
         title={values.title}
         description={values.description}
@@ -174,6 +181,18 @@ function FormFields({ files, form, onCopyToTitle }: FormFieldsProps): ReactEleme
         shotSpeed={videos[0]?.shotSpeed}
       />
     </ScrollArea>
+  );
+}
+
+/** Whether a mark that is to change stays as it is for some of the files. */
+function foldersDecideOtherwise(
+  files: readonly EnrichedFile[],
+  edits: Partial<Record<ContentFlag, boolean>>,
+): boolean {
+  return CONTENT_FLAGS.some(
+    (flag) =>
+      edits[flag] !== undefined &&
+      files.some((file) => file.folderForcedFlags?.[flag] && file[flag] !== edits[flag]),
   );
 }
 

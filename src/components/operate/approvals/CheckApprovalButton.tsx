@@ -16,6 +16,7 @@ import {
 import { atFirstUse } from '../../common/at-first-use';
 import { GuardedButton } from '../../common/GuardedButton';
 import { cn } from '../../ui/cn';
+import { operate } from '../operate-state';
 
 const RangeDialog = atFirstUse(async () => (await import('./ApprovalRangeDialog')).ApprovalRangeDialog);
 const PagesDialog = atFirstUse(async () => (await import('./GettyPagesDialog')).GettyPagesDialog);
@@ -48,6 +49,8 @@ export function CheckApprovalButton({ agency, className }: CheckApprovalButtonPr
 
   const press = () => {
     if (isRunning) return check.stop();
+    // The answer stands there.
+    operate.set({ subTab: 'approval' });
     if (agency === 'getty') return checkGetty();
     return skipsDialog ? check.startMultiFetch(rangesFromValues(DEFAULT_RANGE_VALUES)) : setDialog('ranges');
   };

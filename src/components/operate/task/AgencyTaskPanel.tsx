@@ -12,6 +12,7 @@ import { Button } from '../../ui/button';
 import { cn } from '../../ui/cn';
 import { EmptyState, Notice, Progress } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
+import { withoutTextsLine } from '../status-texts';
 import { PipelineStageStrip } from './PipelineStageStrip';
 import { TaskBox, TaskFolderLink, TaskQueue, TaskStatusBadge } from './task-parts';
 
@@ -49,6 +50,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
     );
   }
   const { status, folder, summary, error, runCounts } = task;
+  const withoutTexts = withoutTextsLine(task, t);
   const stopKey = task.queued.length > 0 ? 'agency.stopAll' : 'agency.stop';
   return (
     <>
@@ -92,6 +94,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
             {t('leftBehind.some', { count: task.leftBehind.length, names: task.leftBehind.join(', ') })}
           </Notice>
         )}
+        {withoutTexts && <Notice tone="warning">{withoutTexts}</Notice>}
       </TaskBox>
       <RunLogView lines={task.logs} />
       <TaskQueue

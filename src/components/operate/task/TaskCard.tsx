@@ -7,7 +7,7 @@ import { isUnderWay } from '../../../processing/tasks/task';
 import type { TaskView } from '../../../processing/tasks/task-views';
 import { cn } from '../../ui/cn';
 import { Progress } from '../../ui/display';
-import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine } from '../status-texts';
+import { minutesLeft, percentOf, TONE_CLASSES, taskStatusLine, withoutTextsLine } from '../status-texts';
 import { WithIcons } from '../WithIcons';
 import { useWeeklySubmitted } from '../weekly-submitted';
 
@@ -112,8 +112,9 @@ function TaskCardFooter({
   name,
 }: TaskCardProps & { name: string }): ReactElement {
   const { t } = useTranslation('operate');
-  const { progress, batchProgress, currentFile, avgTimeMs }: Partial<TaskView> =
-    task && isUnderWay(task) ? task : {};
+  const underWay = task && isUnderWay(task) ? task : undefined;
+  const { progress, batchProgress, currentFile, avgTimeMs }: Partial<TaskView> = underWay ?? {};
+  const withoutTexts = task && withoutTextsLine(task, t);
   return (
     <>
       {progress && (
@@ -139,9 +140,19 @@ function TaskCardFooter({
           {t('leftBehind.count', { count: task.leftBehind.length })}
         </div>
       )}
+      {withoutTexts && <div className="text-xs text-warning">{withoutTexts}</div>}
       {pendingAutoSubmit && (
         <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitShort')} />
+        </div>
+      )}
+      {/* Its room is kept for the whole run: below it are buttons that somebody may be about to press. */}
+      {underWay && underWay.type !== 'ai' && (
+        <div
+          className="min-h-(--text-xs--line-height) truncate text-xs text-muted-foreground"
+          title={underWay.stageMessage}
+        >
+          {underWay.stageMessage}
         </div>
       )}
     </>

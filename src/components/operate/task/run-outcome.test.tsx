@@ -77,6 +77,21 @@ it('counts what was left out without a row in the history', async () => {
     runCounts: { attempted: 8, succeeded: 3, failed: 0, deferred: 5, incomplete: 1 },
   });
   await screen.findByTitle('Sent 4 files, ✓ Succeeded 3, ✗ Failed 0, ⏭ Deferred 1');
+  screen.getByText('Metadata incomplete: 1');
+});
+
+it('says what a run is waiting for, with the same height when it has said nothing yet', async () => {
+  const { pipelines } = taskStore.get();
+  const say = (stageMessage: string) =>
+    act(() => taskStore.set({ pipelines: { ...pipelines, getty: { ...pipelines.getty, stageMessage } } }));
+  say('');
+  show({ status: 'running', files: ['a.jpg'] });
+  const card = screen.getByRole('region');
+  const lines = card.childElementCount;
+  say('Close the window');
+  expect(card.lastElementChild?.textContent).toBe('Close the window');
+  expect(card.childElementCount).toBe(lines);
+  say('');
 });
 
 it('does not let a good run hide a later one that broke off', async () => {

@@ -66,11 +66,14 @@ function takeUp(awaitedFile: AwaitedFile, files: readonly GridFile[]): void {
     return;
   }
   const file = files.find(({ name }) => name === awaitedFile.name);
+  const isHidden = file && screen.get().shownFiles?.every(({ path }) => path !== file.path);
+  if (isHidden) {
+    // Whoever asks for a file wants to see it. Until it shows, it would only fall out of the selection again.
+    screen.set({ filter: NO_FILTER, mediaFilter: 'all', searchText: '' });
+    return;
+  }
   screen.set({ awaitedFile: null });
   if (!file) return;
-  // Whoever asks for a file wants to see it.
-  const isHidden = screen.get().shownFiles?.every(({ path }) => path !== file.path);
-  if (isHidden) screen.set({ filter: NO_FILTER, mediaFilter: 'all', searchText: '' });
   selectAnew([file.path]);
   screen.set({ activeFile: file });
   setTimeout(

@@ -102,9 +102,12 @@ it('turns to a file as soon as its folder has been read', () => {
   screen.set({ searchText: 'a' });
   const narrowed = [file('/p/narrowed/a.jpg'), file('/p/narrowed/b.jpg')];
   navigation.openFolderAtFile('/p/narrowed', 'b.jpg');
-  showFiles(narrowed.slice(0, 1));
-  followFiles(narrowed);
-  expect(screen.get().searchText).toBe('');
+  // The list follows the search text a moment later, and is made once more without the file.
+  for (const shown of [narrowed.slice(0, 1), narrowed.slice(0, 1), narrowed]) {
+    showFiles(shown);
+    followFiles(narrowed);
+    expect(screen.get().searchText).toBe('');
+  }
   expect(screen.get()).toMatchObject({ selection: new Set(['/p/narrowed/b.jpg']), awaitedFile: null });
 
   navigation.openFolderAtFile('/p/other', 'gone.jpg');

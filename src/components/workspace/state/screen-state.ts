@@ -12,7 +12,7 @@ export interface ScreenState extends ViewState {
   chosenNumbers: ReadonlyMap<string, number>;
   /** The file that the preview and the metadata speak of. */
   activeFile: GridFile | null;
-  /** A file to turn to as soon as its folder has been read. */
+  /** A file to turn to as soon as its folder has been read and shows it. */
   awaitedFile: AwaitedFile | null;
   /** The files in view, in the order shown; null until they are known. */
   shownFiles: readonly GridFile[] | null;

@@ -21,11 +21,13 @@ const DISK: Record<string, string[]> = {
 };
 
 let settings: Record<string, string>;
+let losesMarks: boolean;
 const requests: { path: string; body: unknown }[] = [];
 
 function answer(body: object, { pathname, searchParams }: URL): Response {
   requests.push({ path: pathname, body });
   if (pathname === '/api/settings') return Response.json(settings);
+  if (pathname === '/api/workspaces/retype-eligibility') return Response.json({ blocked: false, losesMarks });
   if (pathname !== '/api/folders') return Response.json({});
   const parent = searchParams.get('path') ?? '';
   const folders = (DISK[parent] ?? []).map((name) => ({ name, path: `${parent}/${name}` }));
@@ -36,6 +38,7 @@ beforeEach(() => {
   localStorage.clear();
   requests.length = 0;
   settings = { soloMode: 'false' };
+  losesMarks = false;
   serve({ '*': answer });
   // The page of the tests has no layout; the list needs a height to know what is in view.
   vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600);
@@ -163,6 +166,40 @@ it('offers an untyped folder all types, and asks before a type is taken away', a
   expect(wrote()).toBe(false);
   fireEvent.click(confirm);
   await waitFor(() => expect(wrote()).toBe(true));
+});
+
+async function dropTripsOnCommercial(): Promise<void> {
+  const getData = (type: string) => (type === 'application/x-workspace-reorder' ? '1' : '');
+  const dataTransfer = { types: ['application/x-workspace-reorder'], getData, setData: () => {} };
+  fireEvent.dragStart(await row('Trips'), { dataTransfer });
+  fireEvent.drop(await row('COMMERCIAL'), { dataTransfer });
+}
+
+async function setJuneCommercial(): Promise<void> {
+  fireEvent.contextMenu(await row('June'));
+  fireEvent.click(await screen.findByRole('menuitem', { name: 'Set Folder Type' }));
+  fireEvent.click(await screen.findByRole('menuitem', { name: /Set Commercial/ }));
+}
+
+it.each([
+  ['/lib/Trips', dropTripsOnCommercial],
+  ['/lib/Trips/June', setJuneCommercial],
+])('asks before a new type for %s takes marks from single files, and only then', async (path, gesture) => {
+  const written = () =>
+    requests.filter((request) => request.path === '/api/folder-flags/set').map(({ body }) => body);
+  const change = { path, flag: 'commercial', value: true };
+  show(<Tree start={['/lib/Trips']} />);
+  await gesture();
+  await waitFor(() => expect(written()).toContainEqual(change));
+
+  requests.length = 0;
+  losesMarks = true;
+  await gesture();
+  const confirm = await screen.findByRole('button', { name: 'Change to Commercial' });
+  expect(screen.getByText(/ticked on single files/)).toBeTruthy();
+  expect(written()).toEqual([]);
+  fireEvent.click(confirm);
+  await waitFor(() => expect(written()).toContainEqual(change));
 });
 
 async function renameMay(): Promise<void> {

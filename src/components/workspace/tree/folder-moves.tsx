@@ -1,12 +1,14 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import type { ContentTypeGroup, FolderFlags, WorkspaceListEntry } from '../../../../common/library/records';
 import { getClientLogger } from '../../../lib/client/client-log';
 import type { ChosenFile } from '../../../lib/files/numbers';
-import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
-import { contentTypeLabel } from '../../../lib/folders/folder-types';
+import { type FolderFlagsMap, wouldLoseMarks } from '../../../lib/folders/folder-flags';
+import { CONTENT_TYPE_NAMES, contentTypeLabel } from '../../../lib/folders/folder-types';
 import { notify } from '../../../lib/shell/toast';
+import type { Translate } from '../../../lib/text/i18n';
+import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { Button } from '../../ui/button';
 import { Dialog, DialogFooter } from '../../ui/dialog';
 import { type RetypeMode, useRetypeFolder } from '../folders/folder-flags';
@@ -36,9 +38,17 @@ export interface FolderMoves {
   /** Asks first. */
   requestMove: (source: string, target: string) => void;
   moveFilesInto: (files: readonly ChosenFile[], target: string) => void;
-  /** Gives a workspace the content type of a group; asks when it is to lose its own. */
+  /** Gives a workspace the content type of a group; asks when it, or its files, would lose something. */
   requestRetype: (workspace: WorkspaceListEntry, group: ContentTypeGroup) => void;
+  /** Asks before a new type takes marks from the files in a folder. */
+  guardMarks: (path: string, newType: ContentTypeGroup, retype: () => void) => Promise<void>;
   dialogs: ReactNode;
+}
+
+interface LossOfMarks {
+  path: string;
+  newType: ContentTypeGroup;
+  retype: () => void;
 }
 
 /** What can be dropped somewhere else in the tree, or sent there by a menu. */
@@ -49,6 +59,7 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
   const retype = useRetypeFolder();
   const [plan, setPlan] = useState<FolderMovePlan | null>(null);
   const [untyping, setUntyping] = useState<WorkspaceListEntry | null>(null);
+  const [loss, setLoss] = useState<LossOfMarks | null>(null);
 
   const refusesNow = () => {
     if (folderMove.movingFolder) notify.error(t('errors:folders.moveInProgress'));
@@ -63,6 +74,11 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
   const answerUntyping = (workspace: WorkspaceListEntry, mode: RetypeMode) => {
     setUntyping(null);
     void retype(workspace.path, 'default', mode);
+  };
+
+  const guardMarks: FolderMoves['guardMarks'] = async (path, newType, change) => {
+    if (await wouldLoseMarks(path, newType)) setLoss({ path, newType, retype: change });
+    else change();
   };
 
   return {
@@ -81,8 +97,9 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
     },
     requestRetype: (workspace, group) => {
       if (group === 'default') setUntyping(workspace);
-      else void retype(workspace.path, group);
+      else void guardMarks(workspace.path, group, () => void retype(workspace.path, group));
     },
+    guardMarks,
     dialogs: (
       <>
         {plan && (
@@ -94,9 +111,22 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
         )}
         {untyping && (
           <UntypeDialog
-            from={contentTypeLabel(flags[untyping.path])}
+            present={flags[untyping.path]}
             onAnswer={(mode) => answerUntyping(untyping, mode)}
             onCancel={() => setUntyping(null)}
+          />
+        )}
+        {loss && (
+          <ConfirmDialog
+            open
+            title={t('folderTree.retypeTitle')}
+            description={retypeText(t, flags[loss.path], loss.newType)}
+            confirmLabel={t('folderTree.retypeChange', { type: CONTENT_TYPE_NAMES[loss.newType] })}
+            onConfirm={() => {
+              setLoss(null);
+              loss.retype();
+            }}
+            onCancel={() => setLoss(null)}
           />
         )}
       </>
@@ -104,12 +134,17 @@ export function useFolderMoves(options: FolderMovesOptions): FolderMoves {
   };
 }
 
+function retypeText(t: Translate, present: FolderFlags | undefined, newType: ContentTypeGroup): string {
+  const types = { from: contentTypeLabel(present), to: CONTENT_TYPE_NAMES[newType] };
+  return `${t('folderTree.retypeBody', types)}\n\n${t('folderTree.retypeLosesMarks')}`;
+}
+
 function UntypeDialog({
-  from,
+  present,
   onAnswer,
   onCancel,
 }: {
-  from: string;
+  present: FolderFlags | undefined;
   onAnswer: (mode: RetypeMode) => void;
   onCancel: () => void;
 }): ReactNode {
@@ -121,7 +156,7 @@ function UntypeDialog({
       closeButton={false}
       onClose={onCancel}
       title={t('folderTree.retypeTitle')}
-      description={t('folderTree.retypeBody', { from, to: contentTypeLabel() })}
+      description={retypeText(t, present, 'default')}
     >
       <DialogFooter>
         <Button onClick={onCancel}>{t('common:button.cancel')}</Button>

@@ -4,7 +4,6 @@ import type { PullFrame } from '../../../../common/ai/ollama';
 import type { OllamaSetupStatus } from '../../../../common/ai/readiness';
 import { describeServerError } from '../../client/api';
 import { useOneRequest } from '../../client/one-request';
-import { useLatest } from '../../view/use-latest';
 import { followDownload } from '../download-stream';
 
 /** Has Ollama download a model. It cannot be stopped: Ollama goes on when nobody listens any more. */
@@ -23,10 +22,9 @@ type PullState =
   | { view: 'error'; error: string };
 
 /** Pulls the missing models one after the other. Once its component is gone, no further one is begun. */
-export function useModelPulls(status: OllamaSetupStatus, onPulled: () => void) {
+export function useModelPulls(status: OllamaSetupStatus) {
   const { t } = useTranslation('ai');
   const run = useOneRequest();
-  const latestOnPulled = useLatest(onPulled);
   const [state, setState] = useState<PullState>({ view: 'confirm' });
   const models = missingModels(status);
 
@@ -40,7 +38,6 @@ export function useModelPulls(status: OllamaSetupStatus, onPulled: () => void) {
         if (signal.aborted) return;
       }
       setState({ view: 'done' });
-      latestOnPulled.current();
     } catch (error) {
       setState({ view: 'error', error: describeServerError(error, t) || t('pinned.downloadFailed') });
     }

@@ -9,7 +9,7 @@ import { DownloadBar, SetupDialog } from '../SetupDialog';
 interface AiModelDownloadDialogProps {
   status: OllamaSetupStatus;
   onDismiss: () => void;
-  /** Asks for the status again; also when the models have arrived. */
+  /** Asks for the status again, which takes this dialog away. */
   onRetry: () => void;
 }
 
@@ -20,7 +20,7 @@ export function AiModelDownloadDialog({
   onRetry,
 }: AiModelDownloadDialogProps): ReactElement {
   const { t } = useTranslation('ai');
-  const { models, state, start } = useModelPulls(status, onRetry);
+  const { models, state, start } = useModelPulls(status);
   const leave = (key: string) => <Button onClick={onDismiss}>{t(key)}</Button>;
   const goOn = (key: string, onClick: () => void) => (
     <Button variant="primary" onClick={onClick}>
@@ -68,8 +68,8 @@ export function AiModelDownloadDialog({
           mood="done"
           title={t('ollama.modelReady')}
           description={t('ollama.modelReadyDesc')}
-          onClose={onDismiss}
-          buttons={goOn('ollama.continue', onDismiss)}
+          onClose={onRetry}
+          buttons={goOn('ollama.continue', onRetry)}
         />
       );
     case 'error':

@@ -173,6 +173,7 @@ export function HintFields({ hints, values, selectedFilePath }: HintFieldsProps)
           {category('category')}
           {category('category2')}
         </div>
+        <p className="text-xs text-muted-foreground">{t('folderData.categoryForAll')}</p>
       </div>
       <Field label={t('folderData.prefix')}>
         <Input size="sm" placeholder={t('folderData.titleDescBoth')} {...text('prefix')} />

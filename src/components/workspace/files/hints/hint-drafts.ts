@@ -102,6 +102,12 @@ export function changeHintsInOrder<Result>(
   return inOrder(draftFor(queryClient, folder), change);
 }
 
+/** The mark of a save, for a press that was to reach the files and did. It hides no text that is still to be saved. */
+export function showHintsSaved(queryClient: QueryClient, folder: string): void {
+  const draft = draftFor(queryClient, folder);
+  if (draft.state.unsaved.size === 0) markSaved(draft);
+}
+
 export const hintsKey = (folder: string) => ['folder-data', folder];
 
 /** Shows what the server has just stored. */
@@ -142,15 +148,20 @@ async function save(draft: FolderDraft): Promise<void> {
     setState(draft, {
       typed: pick(typed, without(Object.keys(typed), alike)),
       unsaved: without(unsaved, saved),
-      status: 'saved',
     });
-    draft.markTimer = setTimeout(() => setState(draft, { status: 'idle' }), SAVED_MARK_MS);
+    markSaved(draft);
   } catch (error) {
     if (draft.retryDelay === undefined) notify.error(describeServerError(error, i18next.t));
     draft.retryDelay = Math.min((draft.retryDelay ?? FIRST_RETRY_MS / 2) * 2, LONGEST_RETRY_MS);
     setState(draft, { status: 'failed' });
     saveLater(draft, draft.retryDelay);
   }
+}
+
+function markSaved(draft: FolderDraft): void {
+  clearTimeout(draft.markTimer);
+  setState(draft, { status: 'saved' });
+  draft.markTimer = setTimeout(() => setState(draft, { status: 'idle' }), SAVED_MARK_MS);
 }
 
 /**

@@ -17,6 +17,7 @@ import {
   keepStoredHints,
   saveHints,
   showHints,
+  showHintsSaved,
   subscribeHintDrafts,
   typeHints,
 } from './hint-drafts';
@@ -127,6 +128,7 @@ export function useFolderHints(folder: string): FolderHints {
     syncCategories: () =>
       void runOnStored('sync-categories', async () => {
         await post('sync-categories');
+        showHintsSaved(queryClient, folder);
         await queryClient.invalidateQueries({ queryKey: ['metadata'] });
       }),
     clearGps: () => void run('clear-gps', () => inOrder(() => change('clear-gps'))),

@@ -13,6 +13,7 @@ import {
   parentFolderOf,
 } from '../../../../lib/files/paths';
 import { deleteFolderWarning, type FolderFlagsMap } from '../../../../lib/folders/folder-flags';
+import { CONTENT_TYPE_GROUPS } from '../../../../lib/folders/folder-types';
 import { createFolder, deleteFolder, renameFolder } from '../../../../lib/folders/folders';
 import { notify } from '../../../../lib/shell/toast';
 import { ConfirmDialog } from '../../../common/ConfirmDialog';
@@ -133,8 +134,12 @@ export function useFolderActions(options: FolderActionsOptions): {
     },
     onScanAll: (path) => setQuestion({ kind: 'scan', path }),
     onSetFlag: (path, flag, value) => {
-      if (flag === 'default' && value) setQuestion({ kind: 'unset', path });
-      else setFlag({ path, flag, value });
+      const newType = CONTENT_TYPE_GROUPS.find(({ flagName }) => flagName === flag);
+      const change = () => setFlag({ path, flag, value });
+      if (flag === 'default') setQuestion({ kind: 'unset', path });
+      // Unlike the others, this type leaves the files all their marks here.
+      else if (!newType || flag === 'illustration') change();
+      else void moves.guardMarks(path, newType.id, change);
     },
     onStatusMark: (folder, request) => statusMarks.ask(request, { folder }),
     onUploadMark: (folder, request) => uploadMarks.ask(request, { folder }),
@@ -193,7 +198,7 @@ export function useFolderActions(options: FolderActionsOptions): {
             open
             variant="destructive"
             title={t('folderTree.unsetConfirmTitle')}
-            description={t('folderTree.unsetConfirmBody')}
+            description={`${t('folderTree.unsetConfirmBody')}\n\n${t('folderTree.retypeLosesMarks')}`}
             confirmLabel={t('folderTree.unsetConfirmAction')}
             cancelLabel={t('common:button.cancel')}
             onConfirm={() => {

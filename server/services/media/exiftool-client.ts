@@ -36,9 +36,15 @@ function startClient(): ExifTool {
     maxTasksPerProcess: 5000,
     // Its rules would write further tags than those that are named.
     useMWG: false,
+    // A missing Perl is a failed start like any other.
+    checkPerl: false,
     ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
   });
   const { batchCluster } = exifTool;
+  const { processFactory } = batchCluster.options;
+  // A process that cannot be started says so before the client listens, which would end the whole program.
+  const start = async () => (await processFactory()).on('error', () => {});
+  Object.assign(batchCluster.options, { processFactory: start });
   let startsAtSuccess = 0;
   let isTold = false;
   const noteFailedStart = () => {
@@ -112,13 +118,10 @@ async function spawnHidden() {
   const [launcher, options] = [await exiftoolPath(), buildExifToolSpawnOptions()];
   const cwd = join(dirname(launcher), 'exiftool_files');
   // Neither the launcher nor Perl can read a path of their own with letters that Windows has in another code page.
-  const program = /^[ -~]*$/.test(launcher)
+  return /^[ -~]*$/.test(launcher)
     ? spawnConsole(launcher, DefaultExiftoolArgs, options)
     : spawnConsole(join(cwd, 'perl.exe'), ['-Ilib', 'exiftool.pl', ...DefaultExiftoolArgs], {
         ...options,
         cwd,
       });
-  // One that cannot be started says so before the client listens.
-  program.on('error', () => {});
-  return program;
 }

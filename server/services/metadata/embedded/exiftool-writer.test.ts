@@ -313,7 +313,7 @@ describe('a write', () => {
 
   it('leaves the row fresh', async () => {
     const path = await picture('fresh.jpg');
-    saveMetadataCache(path, 1, { ...emptyMetadata(), title: 'Title' });
+    saveMetadataCache(path, statSync(path).mtimeMs, { ...emptyMetadata(), title: 'Title' });
     await writeMetadata(path, metadata({ title: 'Title' }));
     expect(getEditableMetadata(path, statSync(path).mtimeMs)?.title).toBe('Title');
   });

@@ -37,7 +37,7 @@ export async function writeMetadata(
   if (isCutOff) cutOffMtimes.set(key, result.mtimeMs);
   // The index knows all that changed in the file, so the next read need not open it.
   const store = getDb().transaction(() => {
-    updateMetadataMtime(filePath, result.mtimeMs);
+    updateMetadataMtime(filePath, result.mtimeMs, original.mtimeMs);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
     else noteFileState(filePath, result);
   });

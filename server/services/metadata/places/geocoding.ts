@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { isOnlyInCloud } from '../../../lib/entries';
+import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
 import { type HttpAnswer, type HttpFailure, httpRequest } from '../../../lib/http-client';
 import { createFlights, createKeyedQueue } from '../../../lib/turns/one-flight';
 import { sleep, within } from '../../../lib/waits';
@@ -29,7 +29,8 @@ export function isNoFixPosition(lat: number, lon: number): boolean {
 }
 
 export async function extractGps(filePath: string): Promise<Coordinates | null> {
-  const position = await readGpsPosition(filePath).catch(() => null);
+  const hasCome = isTaggedPicture(filePath) ? fetchFromCloud(filePath) : Promise.resolve();
+  const position = await hasCome.then(() => readGpsPosition(filePath)).catch(() => null);
   return position && !isNoFixPosition(position.lat, position.lon) ? position : null;
 }
 

@@ -75,7 +75,7 @@ export async function recognizeBatchConcurrent(
         if (isDown) healthy.delete(endpoint);
         const found = failureCodeOf(error, detail);
         // A server that has dropped out says nothing of the photo, unless that one has taken too long.
-        code = healthy.has(endpoint) || found === 'timeout' ? found : undefined;
+        if (healthy.has(endpoint) || found === 'timeout') code = found;
         const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;
         debugError('ai', `[recognizeBatch] ${what}: ${detail}`);
       }

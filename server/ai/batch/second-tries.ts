@@ -104,8 +104,10 @@ export function createSecondTries(tryAgain: (path: string) => void) {
   };
 }
 
+const FAULTS_OF_SERVERS = [undefined, 'connection', 'server-5xx', 'model-missing'];
+
 /** Not when nothing was said of it, nor when its cloud does not bring it. */
 export function isPhotoAtFault(told: StepEvent | undefined): boolean {
   if (told?.kind !== 'file-error' || told.error.includes(LEFT_IN_CLOUD_TEXT)) return false;
-  return told.code !== undefined && told.code !== 'connection' && told.code !== 'server-5xx';
+  return !FAULTS_OF_SERVERS.includes(told.code);
 }

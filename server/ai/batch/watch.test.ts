@@ -448,8 +448,8 @@ test('a photo that was not at fault gets further tries, first alone and then wit
     const said = code ? [{ kind: 'file-error', error, code }] : [];
     return tell(name, ...said, { kind: 'step-terminal', status: 'error', error });
   };
-  const succeed = (name: string) =>
-    tell(name, { kind: 'file-completed' }, { kind: 'step-terminal', status: 'done' });
+  const succeed = (name: string, result = {}) =>
+    tell(name, { kind: 'file-completed', result }, { kind: 'step-terminal', status: 'done' });
   /** What is tried within that time. */
   const triedIn = (minutes: number) => {
     const before = taken().length;
@@ -469,9 +469,13 @@ test('a photo that was not at fault gets further tries, first alone and then wit
     await fail(name);
   }
 
+  // A photo that brings its texts along says nothing of the model.
+  await succeed('d.jpg');
+  expect(triedIn(0)).toEqual([]);
+
   // From now on, "a.jpg" takes its server down.
   for (const due of [['c.jpg', 'a.jpg', 'b.jpg'], ['a.jpg'], ['a.jpg']]) {
-    await succeed('d.jpg');
+    await succeed('d.jpg', { debugLog: {} });
     expect(triedIn(0)).toEqual(due);
     await fail('a.jpg', 'server-5xx');
   }

@@ -193,8 +193,9 @@ function followJobs(watch: AiWatch): () => void {
   return subscribeToStepEvents((event) => {
     if (event.kind !== 'step-terminal') {
       told = event;
-      if (event.kind === 'file-completed' && isAtOrBelow(event.file, watch.folder))
-        watch.secondTries.noteSuccess(event.file);
+      // Without a log the model was not asked: the photo had all its texts.
+      const isDescribed = event.kind === 'file-completed' && event.result.debugLog !== undefined;
+      if (isDescribed && isAtOrBelow(event.file, watch.folder)) watch.secondTries.noteSuccess(event.file);
       return;
     }
     if (event.intent !== 'auto-watch') return;

@@ -201,6 +201,9 @@ describe('saving', () => {
       await readMetadata(file);
       await getExifTool().write(file, {}, { writeArgs: [...tags, '-overwrite_original'] });
     }
+    // Before anything has read the last of it.
+    await patchMetadata([file], { creator: 'Ann' });
+    await fileLocksFree();
     await recognizeAndSaveOnce(file, { onlyMissing: true });
     await fileLocksFree();
     const keywords = expect.arrayContaining(['harbour']);

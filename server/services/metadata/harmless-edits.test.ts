@@ -177,6 +177,14 @@ it('a switch leaves the file alone, whatever another program has put into it sin
   expect(readFileSync(path)).toEqual(before);
 });
 
+it('adds a keyword to those that another program has written since the photo was met', async () => {
+  const path = await picture('jpg');
+  await readMetadata(path);
+  exiftool('-overwrite_original', '-XMP-dc:Subject=pier', '-XMP-dc:Subject=gull', path);
+  await edit(path, { keywordChange: { added: ['dusk'], removed: [] } });
+  expect((await parseMetadataFromFile(path)).keywords).toEqual(['pier', 'gull', 'dusk']);
+});
+
 it('UTF-8 without its marker stays what it is', async () => {
   const path = await picture('jpg', '-charset', 'iptc=utf8', '-IPTC:City=München');
   await edit(path, { title: '香港' });

@@ -21,6 +21,7 @@ import { resolveImageFlags } from './folder-flags';
 import {
   batchCheckMetadataStatus,
   batchGetEditableMetadata,
+  findChangedFiles,
   getEditableMetadata,
   type MetadataEntry,
   numbersAt,
@@ -64,7 +65,7 @@ export async function saveMetadataEdit(
   { isWhole = true, number }: SaveOptions = {},
 ): Promise<EffectiveMetadata> {
   const mtime = await readMtime(filePath);
-  const imported = await ensureIndexed([filePath]);
+  const imported = await ensureIndexed([filePath], [mtime]);
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
   const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
@@ -85,7 +86,7 @@ export async function patchMetadata(
 ): Promise<PatchedFile[]> {
   const started = performance.now();
   const mtimes = await readMtimes(filePaths);
-  const imported = await ensureIndexed(filePaths);
+  const imported = await ensureIndexed(filePaths, mtimes);
 
   // As above: what was saved since the request came in must not be lost.
   const rows = batchGetEditableMetadata(filePaths);
@@ -161,7 +162,13 @@ async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
 const IMPORTS_AT_ONCE = 16;
 
 /** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
-async function ensureIndexed(filePaths: readonly string[]): Promise<Map<string, IndexedMetadata>> {
+async function ensureIndexed(
+  filePaths: readonly string[],
+  mtimes: readonly number[],
+): Promise<Map<string, IndexedMetadata>> {
+  // Texts that another program has added to the others since would be replaced by the edit.
+  for await (const group of inTurns(findChangedFiles(filePaths, mtimes), IMPORTS_AT_ONCE))
+    await readMetadataGroup(group, { inBackground: true });
   const imported = await importUnknown(filePaths);
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
   const paths = imported.size > 0 ? filePaths : [];

@@ -177,6 +177,10 @@ describe('storing what reads found', () => {
       return entry.metadata;
     };
     expect(readAfter(10)).toMatchObject({ title: 'by hand', description: 'from the file', country: '' });
+    // Exported anew from the original.
+    saveMetadataCache('/a.jpg', 10, record({ description: 'Two boats' }));
+    saveReadMetadata([{ ...found(false), imported: record({ description: 'OLYMPUS DIGITAL CAMERA' }) }]);
+    expect(getCachedMetadataAny('/a.jpg')?.description).toBe('Two boats');
     // The file was written while it was read.
     expect(readAfter(30).description).toBe('');
     // It has yet to be.
@@ -253,7 +257,10 @@ it('marks rows stale and stamps them', () => {
   expect(getEditableMetadata('/lib/sub/b.jpg', 1)).toBeNull();
   expect(getEditableMetadata('/library/c.jpg', 9)).not.toBeNull();
 
-  expect(updateMetadataMtime('/lib/a.jpg', 12)).toBe(true);
-  expect(getEditableMetadata('/lib/a.jpg', 12)).not.toBeNull();
-  expect(updateMetadataMtime('/lib/new.jpg', 12)).toBe(false);
+  expect(updateMetadataMtime('/library/c.jpg', 12, 9)).toBe(true);
+  expect(getEditableMetadata('/library/c.jpg', 12)).not.toBeNull();
+  // What another program had written before is not known yet.
+  expect(updateMetadataMtime('/lib/a.jpg', 12, 9)).toBe(false);
+  saveMetadataCache('/lib/a.jpg', 12, record());
+  expect(getEditableMetadata('/lib/a.jpg', 12)).toBeNull();
 });

@@ -44,6 +44,12 @@ export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
   return new Set([...marks.keys()].filter((key) => marks.get(key)));
 }
 
+/** Those that have a row, which does not know their last change. The times are those of the files, in their order. */
+export function findChangedFiles(filePaths: readonly string[], mtimes: readonly number[]): string[] {
+  const known = readRowOfEach(filePaths, ['file_mtime'], ({ file_mtime }) => file_mtime);
+  return filePaths.filter((_, at) => (known[at] ?? Infinity) < mtimes[at]!);
+}
+
 export function awaitsContent(filePath: string): boolean {
   const row = prepared<{ file_mtime: number }>('SELECT file_mtime FROM image_metadata WHERE file_path = ?');
   return row.get(storedForm(filePath))?.file_mtime === EMPTY_FILE_MTIME;
@@ -166,12 +172,17 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
   if (!row) return false;
   const metadata = toEditable(row);
   const wasEmpty = row.file_mtime === EMPTY_FILE_MTIME;
-  // The file may have yet to lose what was deleted here.
-  if (!wasEmpty && (row.file_mtime >= mtime || readNote(filePath))) return false;
+  if (!wasEmpty && row.file_mtime >= mtime) return false;
   const own = wasEmpty ? metadata : { ...metadata, ...ownTexts(metadata) };
+  // A camera's text is better than none, but takes the place of no other.
+  const found = { ...imported, ...ownTexts(imported) };
+  // The file may have yet to lose what was deleted here.
+  const due: readonly string[] = (!wasEmpty && readNote(filePath)?.fields) || [];
   const lacking = (wasEmpty ? IMPORTED : TEXTS).filter(
     (field) =>
-      !own[field]?.length && imported[field]?.length && String(imported[field]) !== String(metadata[field]),
+      !own[field]?.length &&
+      (metadata[field]?.length ? found : imported)[field]?.length &&
+      !due.includes(field),
   );
   if (lacking.length === 0) return false;
   for (const field of lacking) Object.assign(metadata, { [field]: imported[field] });
@@ -258,13 +269,10 @@ function toSearchFields(row: Pick<NumberedRow, (typeof LISTED_COLUMNS)[number]>)
   };
 }
 
-export function updateMetadataMtime(filePath: string, mtime: number): boolean {
-  return (
-    prepared(`UPDATE image_metadata SET ${setMtime('?')} WHERE file_path = ?`).run(
-      mtime,
-      storedForm(filePath),
-    ).changes > 0
-  );
+/** For a file that we have written. A row that did not know it as it was `before` stays stale. */
+export function updateMetadataMtime(filePath: string, mtime: number, before: number): boolean {
+  const sql = 'UPDATE image_metadata SET file_mtime = ? WHERE file_path = ? AND file_mtime >= ?';
+  return prepared(sql).run(mtime, storedForm(filePath), before).changes > 0;
 }
 
 /** Marks every row under the folder stale, at any depth; tells how many. */

@@ -108,9 +108,12 @@ export function updateMetadataRow(
   );
 }
 
-/** The assignment, in SQL, that leaves the mark of an empty file. */
+/**
+ * The assignment, in SQL, for whoever has not read the file: a row that does not know its last change stays stale, or
+ * would never take what another program has written there. The mark of an empty file is lower than any time.
+ */
 export function setMtime(value: string): string {
-  return `file_mtime = iif(file_mtime = ${EMPTY_FILE_MTIME}, file_mtime, ${value})`;
+  return `file_mtime = min(file_mtime, ${value})`;
 }
 
 const takeOver = (column: string) =>

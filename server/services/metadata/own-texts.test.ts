@@ -39,6 +39,7 @@ describe('own texts', () => {
     '2024上海Disney城堡',
     'Created with generative AI',
     'Untitled No. 5 after Pollock',
+    'The old harbour --built 1890',
   ])('%j is one', (text) => {
     expect(ownOf(text)).toEqual(['title', 'description']);
   });

@@ -4,7 +4,8 @@ import { type AiPreflightState, useAiPreflight } from '../../../lib/ai/preflight
 import { isLocalProvider } from '../../../lib/ai/providers/presets';
 import { aiSettingOrDefault } from '../../../lib/ai/providers/setting-keys';
 import { useSettings } from '../../../lib/settings/settings';
-import { dismissRunSummary, retryRedoable } from '../../../processing/tasks/starting';
+import { dismissRunSummary } from '../../../processing/tasks/ai/ai-tasks';
+import { retryRedoable } from '../../../processing/tasks/starting';
 import { useAiRunSummary } from '../../../processing/tasks/use-tasks';
 import { atFirstUse } from '../../common/at-first-use';
 import { Spinner } from '../../ui/spinner';

@@ -23,6 +23,7 @@ import {
 } from '../task-store';
 import {
   type AiRunFailures,
+  type AiRunSummary,
   joinSummaries,
   noFailures,
   recordFailure,
@@ -40,6 +41,8 @@ const NOTABLE_MS = 500;
 
 let stream: AbortController | undefined;
 const records = new Map<string, AiRunFailures>();
+/** Files that the user knows to wait for their texts. Auto tries them again by itself, and need not say so each time. */
+const knownToWait = new Set<string>();
 
 const log = (line: string) => logStep(line, 'ai-batch');
 const groupKeyOf = ({ batchGroup, id }: ProcessingTask) => batchGroup ?? `single-${id}`;
@@ -244,8 +247,14 @@ function showFailure(task: ProcessingTask, error: string): void {
 
 /** For a file that has its texts by now: an unread summary names it no longer. */
 export function takeFromSummary(path: string): void {
+  knownToWait.delete(path);
   const { aiRunSummary } = taskStore.get();
   if (aiRunSummary) taskStore.set({ aiRunSummary: withoutFiles(aiRunSummary, new Set([path])) });
+}
+
+export function dismissRunSummary(): void {
+  for (const path of taskStore.get().aiRunSummary?.redoablePaths ?? []) knownToWait.add(path);
+  taskStore.set({ aiRunSummary: null });
 }
 
 function completeFile(batch: Batch, { currentFile: path, result, metadataComplete }: BatchProgress): void {
@@ -288,10 +297,17 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
   const record = records.get(key);
   records.delete(key);
   const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
-  if (!summary) return;
+  if (!summary || (isCoordinatorManaged(task) && saysNothingNew(summary))) return;
   const { aiRunSummary: unread } = taskStore.get();
   const numbers = { ...unread?.numbers, ...task.numbers };
   taskStore.set({ aiRunSummary: { ...joinSummaries(unread, summary), numbers, folder: task.folder } });
+}
+
+/** For a task that has waited until others had described its files. Its request may have been summed up only then. */
+export const endWithoutBatch = (task: ProcessingTask) => endBatch(newBatch(task, true));
+
+function saysNothingNew({ redoablePaths, contentErrors }: AiRunSummary): boolean {
+  return contentErrors.length === 0 && redoablePaths.every((path) => knownToWait.has(path));
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {

@@ -58,7 +58,9 @@ export function summarizeAiRun(record: AiRunFailures, total: number): AiRunSumma
   const { stopReason } = record;
   if (redoable.length + contentErrors.length === 0 && stopReason === null) return null;
   const redoablePaths = [...new Set(redoable.map(({ path }) => path))];
-  return { redoable, contentErrors, stopReason, total, redoablePaths };
+  // Auto's runs are over in a moment, and the page may hear of the next one's file, too.
+  const atLeast = redoablePaths.length + contentErrors.length;
+  return { redoable, contentErrors, stopReason, total: Math.max(total, atLeast), redoablePaths };
 }
 
 /** Files that were tried again since, perhaps from another page, are told of anew if at all. Null when none is left. */

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
@@ -18,6 +18,7 @@ import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import type { Job } from '../../common/jobs/jobs';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { openWindow } from '../../desktop/window/window-host';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
@@ -127,11 +128,20 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await Promise.all([page.waitForNavigation(), page.evaluate('void location.reload()')]);
     expect(await page.evaluate('desktopAPI.isDesktopApp')).toBe(true);
 
+    // Nobody ever writes into it, as a cloud out of reach brings nothing: such a read must hold neither way to end.
+    const pipe = join(home, 'pipe.jpg');
+    execFileSync('mkfifo', [pipe]);
+    const readPipe = async (reader: Page) => {
+      await reader.evaluate(`void fetch('/api/metadata?path=${encodeURIComponent(pipe)}')`);
+      await ask(reader, 'GET', '/api/settings');
+    };
+    await readPipe(page);
     await page.evaluate('void desktopAPI.restart()').catch(() => {});
     await vi.waitFor(() => expect(browsers()).toHaveLength(2), 60_000);
     const next = await openedPage();
     expect(next.url()).toBe(page.url());
 
+    await readPipe(next);
     expect(await ended(program, 'SIGTERM')).toBe(0);
     expectNothingLeft();
   });
@@ -152,6 +162,13 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await vi.waitFor(() => expect(model.chats()).toHaveLength(1), 30_000);
     await ask(page, 'POST', '/api/processing/queue', { type: 'adobe', ...harbour });
     await ask(page, 'POST', '/api/jobs', { intent: 'ai-only', ...island });
+    const watched = join(home, 'Photos', 'Lagoon');
+    mkdirSync(watched);
+    await switchAutoOn(page, watched);
+    const lagoon = await twoPhotos(watched);
+    const jobs = async () => ((await ask(page, 'GET', '/api/jobs')) as { jobs: Job[] }).jobs;
+    await vi.waitFor(async () => expect(await jobs()).toHaveLength(3), 30_000);
+    await ask(page, 'POST', '/api/jobs', { intent: 'tavik-submit', agency: 'getty', ...lagoon });
 
     await closeAsUser(page);
     // Its window goes before the press has an answer.
@@ -170,6 +187,8 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       'Photos/HarbourAdobe Stock · 2 files',
       'Photos/Harbourai-only · 2 files',
       'Photos/Islandai-only · 2 files',
+      'Photos/LagoonGetty / iStock · 2 files',
+      'Photos/Lagoonauto-watch · 2 files',
     ]);
     await press(next, 'Resume');
     const ends = async () => {
@@ -178,8 +197,9 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       return tasks.map(({ type, status }) => `${type} ${status}`).sort();
     };
     // Without a login the submission ends as soon as it has its turn.
-    await vi.waitFor(async () => expect(await ends()).toEqual(['adobe error', 'ai done', 'ai done']), 60_000);
-    expect(model.chats()).toHaveLength(1 + 4);
+    const all = ['adobe error', ...Array(4).fill('ai done'), 'getty error'];
+    await vi.waitFor(async () => expect(await ends()).toEqual(all), 60_000);
+    expect(model.chats()).toHaveLength(1 + 6);
     expect(await ask(next, 'GET', '/api/jobs/interrupted')).toEqual({ jobs: [] });
   });
 
@@ -341,6 +361,16 @@ async function twoPhotos(folder: string): Promise<{ folder: string; files: strin
   for (const file of files)
     await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } }).toFile(file);
   return { folder, files };
+}
+
+/** Resolves when the folder is watched, as it is until the page goes. */
+async function switchAutoOn(page: Page, folder: string): Promise<void> {
+  await page.evaluate(async (folder) => {
+    const body = JSON.stringify({ folders: [folder] });
+    const headers = { 'Content-Type': 'application/json' };
+    const answer = await fetch('/api/ai/watch/start-multi', { method: 'POST', headers, body });
+    await answer.body?.getReader().read();
+  }, folder);
 }
 
 /** What the window's close button does. */

@@ -182,7 +182,9 @@ test('the report is rebuilt until that has worked once, and then only when asked
 });
 
 test('the report counts no file any longer whose mark is cleared or that is deleted', async () => {
-  const names = ['kept', 'cleared', 'cleared-tree/a', 'deleted', 'vanished'].map((name) => `${name}.jpg`);
+  const names = ['kept', 'cleared', 'cleared-tree/a', 'deleted', 'purged', 'vanished'].map(
+    (name) => `${name}.jpg`,
+  );
   makeFolder('cleared-tree');
   for (const name of names) {
     getDb()
@@ -197,15 +199,18 @@ test('the report counts no file any longer whose mark is cleared or that is dele
     return daily.find(({ agency }) => agency === 'adobe')?.submitted;
   };
   await ask('report', { rebuild: 'true' });
-  expect(await submitted()).toBe(5);
+  expect(await submitted()).toBe(6);
   await tell('adobe/set-status', { files: [at('cleared.jpg')], status: 'clear' });
-  expect(await submitted()).toBe(4);
+  expect(await submitted()).toBe(5);
   await tell('adobe/batch-clear', { folder: at('cleared-tree') });
-  expect(await submitted()).toBe(3);
+  expect(await submitted()).toBe(4);
   await post('/api/files/delete', { files: [at('deleted.jpg')] });
+  expect(await submitted()).toBe(3);
+  await post('/api/db/orphan-purge', { individualFiles: [at('purged.jpg')] });
   expect(await submitted()).toBe(2);
   rmSync(at('vanished.jpg'));
   queueFileDelete(at('vanished.jpg'));
   await forgetVanished();
-  expect(await submitted()).toBe(1);
+  // The watcher of the server may have taken it first.
+  await expect.poll(submitted).toBe(1);
 });

@@ -3,9 +3,11 @@
  * other AI work may have some of its files, so the files decide. `status-controller/queue/waiting-submissions.ts` does
  * the same for what pages have queued.
  */
+import type { JobStep } from '../../../common/jobs/jobs';
 import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
+import { placesOfSubmissions } from '../status-controller/queue/waiting-submissions';
 import { noteLeftBehind, showFailedStep } from './queue-bridge/legacy-bridge';
 import type { StepEnd } from './step-events';
 import {
@@ -26,7 +28,9 @@ export function settleDependents(
   undescribed?: readonly string[],
 ): void {
   const isDone = end.status === 'done';
-  const lost = new Set(undescribed?.map(normalizePath) ?? (isDone ? [] : ended.flatMap(keysOf)));
+  const lost = new Set(
+    undescribed?.map(normalizePath) ?? (isDone ? [] : ended.flatMap(({ id }) => keysOf(getStep(id)!))),
+  );
   if (ended.length === 0 || (isDone && lost.size === 0)) return;
   const why = { stopped: end.status === 'stopped', reason: end.status === 'error' ? end.error : undefined };
   const dependents = getPendingSubmitSteps();
@@ -52,18 +56,29 @@ export function settleDependents(
   }
 }
 
+type StepFiles = Pick<JobStep, 'jobId' | 'files'>;
+
 /** Answers whether AI work still has some of a step's files. */
-export function aiWorkCheck(): (step: { jobId: string; files: readonly string[] }) => boolean {
+export function aiWorkCheck(): (step: StepFiles) => boolean {
   const busy = getUnfinishedAiKeys();
-  return ({ jobId, files }) => {
+  return (step) => {
     if (busy.length === 0) return false;
-    const folder = getJob(jobId)?.folder ?? '';
-    const keys = files.map((file) => submitFileKey(folder, file));
-    return busy.some((step) => keys.some((key) => step.has(key)));
+    const keys = keysOf(step);
+    return busy.some((other) => keys.some((key) => other.has(key)));
   };
 }
 
-function keysOf({ id, jobId }: StepHead): string[] {
-  const folder = getJob(jobId)?.folder ?? '';
-  return getStep(id)?.files.map((file) => submitFileKey(folder, file)) ?? [];
+/** Answers whether a submission waits for some of a step's files, be it that of a job or of a page. */
+export function awaitedCheck(): (step: StepFiles) => boolean {
+  const awaited = new Set([...getPendingSubmitSteps().flatMap(keysOf), ...placesOfSubmissions()]);
+  return (step) => [normalizePath(folderOf(step)), ...keysOf(step)].some((key) => awaited.has(key));
+}
+
+function keysOf(step: StepFiles): string[] {
+  const folder = folderOf(step);
+  return step.files.map((file) => submitFileKey(folder, file));
+}
+
+function folderOf({ jobId }: StepFiles): string {
+  return getJob(jobId)?.folder ?? '';
 }

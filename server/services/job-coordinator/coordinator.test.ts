@@ -41,8 +41,8 @@ import {
   reportPortalRefusal,
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
+  stopAutoJobs,
   stopJob,
-  stopJobs,
   subscribeToStepEvents,
   tick,
 } from '.';
@@ -135,6 +135,23 @@ describe('creation', () => {
     const partly = getStepsForJob(tavik(['/B/1.jpg', 'new.jpg']).job.id);
     expect(partly.map(({ files }) => files)).toEqual([['new.jpg'], ['/B/1.jpg', 'new.jpg']]);
     expect(getStepsForJob(ai([...namesOf(25), '0.jpg']).id)).toHaveLength(1);
+  });
+
+  test.each([
+    ['alone', (files: string[]) => submit(files)],
+    ['with others that are not', (files: string[]) => tavik(['new.jpg'], files).job],
+  ])('complete photos, submitted %s, go at once unless a page waits for new texts', (_, send) => {
+    ai(['a.jpg']);
+    addTask({ type: 'ai', folder: '/p', files: ['/P/a.jpg'] });
+    addTask({ type: 'ai', folder: '/p', files: ['b.jpg'], options: { onlyMissing: true } });
+    const steps = getStepsForJob(send(['a.jpg', 'b.jpg']).id).slice(0, 3);
+    expect(steps.map(({ type, status, files }) => [type, status, ...files])).toEqual([
+      ['adobe', 'running', 'b.jpg'],
+      // Of its own: the first one may be past it.
+      ['ai', 'queued', 'a.jpg'],
+      ['adobe', 'pending', 'a.jpg'],
+    ]);
+    expect(steps[2]?.dependsOn).toBe(steps[1]?.id);
   });
 
   test('what live steps or schedules will submit is left out; a stopping step covers nothing', () => {
@@ -338,6 +355,7 @@ describe('stopping', () => {
   test('a stopping step holds its type; its end deletes the job and fails who waited for it', () => {
     const job = ai(namesOf(26));
     const waiting = tavik(['0.jpg']).job;
+    tavik(['1.jpg']);
     const next = ai(['next.jpg']);
     stopJob(job.id);
     onStepCompleted(runs.active.get('ai')!.stepId);
@@ -345,7 +363,7 @@ describe('stopping', () => {
     endRun('ai');
     expect(getJob(job.id)).toBeUndefined();
     expect(getStepsForJob(waiting.id)).toMatchObject([{ status: 'error', error: 'dependency failed' }]);
-    expect(taskStates()).toEqual(['ai running', 'adobe stopped']);
+    expect(taskStates()).toEqual(['ai running', 'adobe stopped', 'adobe stopped']);
     expect(cardOf('adobe', 'stopped').leftBehind).toEqual({ files: ['0.jpg'], stopped: true });
   });
 
@@ -409,21 +427,27 @@ describe('stopping', () => {
     expect(stepsOf(again)).toEqual(['ai done', 'adobe running']);
   });
 
-  test('when Auto ends, a submission only leaves behind the files that it still had', () => {
-    const watched = ['/p/a.jpg', '/p/b.jpg'].map((file) => ai([file]));
-    const { job } = tavik(['a.jpg', 'b.jpg', 'c.jpg']);
-    const ofPage = addTask({ type: 'getty', folder: '/p', files: ['a.jpg', 'b.jpg', 'ready.jpg'] });
-    stopJobs(
-      watched.map(({ id }) => id),
-      'Auto has ended',
+  test('when Auto ends, what submissions wait for is described all the same, and only the rest is dropped', () => {
+    const watched = namesOf(4).map((file) =>
+      createJob({ intent: 'auto-watch', folder: '/p', files: [`/p/${file}`] }),
     );
-    for (const _ of [1, 2]) endRun('ai');
-    expect(stepsOf(job)).toEqual(['ai done', 'adobe running']);
-    expect(runs.active.get('adobe')?.files).toEqual(['c.jpg']);
-    expect(cardOf('adobe', 'running').leftBehind).toMatchObject({ reason: 'Auto has ended' });
-    expect(listTasks(({ id }) => id === ofPage.id)).toMatchObject([
-      { status: 'queued', files: ['ready.jpg'] },
+    const { job } = tavik(['1.jpg', 'new.jpg']);
+    const ofPage = addTask({ type: 'getty', folder: '/p', files: ['2.jpg', 'ready.jpg'] });
+    stopAutoJobs();
+    expect(watched.map(({ id }) => getJob(id)?.status)).toEqual([
+      'stopping',
+      'running',
+      'running',
+      undefined,
     ]);
+    while (runs.active.has('ai')) endRun('ai');
+    const described = runs.started.filter(({ type }) => type === 'ai').flatMap(({ files }) => files);
+    expect(described).toEqual(['0.jpg', '1.jpg', '2.jpg', 'new.jpg'].map((name) => join('/p', name)));
+    expect([stepsOf(job), runs.active.get('adobe')?.files]).toEqual([
+      ['ai done', 'adobe running'],
+      ['1.jpg', 'new.jpg'],
+    ]);
+    expect(getTask(ofPage.id)).toMatchObject({ status: 'queued', files: ['2.jpg', 'ready.jpg'] });
   });
 
   test('what waits for a removed AI step is never sent without its texts', () => {

@@ -2,19 +2,21 @@ import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
-import { settleDependents } from './ai-dependents';
+import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep } from './endings';
 import { promotePendingSteps, tick } from './pass';
-import { giveUpFilesOfStep, stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
+  getActiveJobs,
   getJob,
   getJobOfStep,
   getStepHead,
   getStepHeads,
   getStepStatus,
+  getStepsForJob,
   inTransaction,
   removeStep,
   updateJobStatus,
@@ -89,10 +91,9 @@ export function stopJob(jobId: string): boolean {
 
 /**
  * Only asks: a running step holds its type until its run has reported. All are stored at once, for each change by
- * itself would wait for the disk. Tells how many of the jobs were under way. With a `reason` nobody has asked for the
- * stop, and what waits for the AI work only leaves its files behind.
+ * itself would wait for the disk. Tells how many of the jobs were under way.
  */
-export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
+export function stopJobs(jobIds: Iterable<string>): number {
   const { executor, broadcast } = wiring();
   const ids = [...jobIds].filter((id) => !isTerminal(getJob(id)?.status ?? 'stopped'));
   if (ids.length === 0) return 0;
@@ -104,9 +105,8 @@ export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');
     for (const id of ids) updateJobStatus(id, 'stopping');
-    settleDependents(aiSteps, reason ? { status: 'error', error: reason } : { status: 'stopped' });
+    settleDependents(aiSteps, { status: 'stopped' });
   });
-  if (reason) for (const step of aiSteps) giveUpFilesOfStep(step, reason);
   for (const step of waiting) stopLegacyTaskForStep(step);
   // Last, for a run may report at once, and the pass must then find nothing of these jobs to start.
   for (const { type } of running) {
@@ -115,6 +115,15 @@ export function stopJobs(jobIds: Iterable<string>, reason?: string): number {
   }
   broadcast();
   return ids.length;
+}
+
+/** When Auto has ended. What a submission waits for is described all the same. */
+export function stopAutoJobs(): void {
+  const isAwaited = awaitedCheck();
+  const jobs = getActiveJobs().filter(({ intent }) => intent === 'auto-watch');
+  stopJobs(jobs.filter(({ id }) => !getStepsForJob(id).some(isAwaited)).map(({ id }) => id));
+  // A job that only waited has no run whose end would clear it away.
+  tick();
 }
 
 /** False when the step is gone or holds its type. A job goes with its last step: the pass would never finish it. */

@@ -11,6 +11,7 @@ import type {
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
+import { isRequested } from '../status-controller/queue/text-requests';
 import { tickOnceThereIsRoom } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
 import { wiring } from './setup';
@@ -83,7 +84,7 @@ const planSubmission: Plan = (job, { files, scheduleKeys }, steps) => {
   const agency = agencyOf(job);
   const partition = partitionLiveCovered(agency, job.folder, files);
   const queued = partition.newFiles;
-  if (queued.length > 0) steps.add(agency, queued);
+  steps.addComplete(agency, queued);
   if (scheduleKeys) correlate(job, partition, scheduleKeys);
   const alreadyInFlight = files.length - queued.length;
   return { requested: files.length, queued: queued.length, alreadyInFlight, scheduledSkipped: 0 };
@@ -94,8 +95,8 @@ const planAiThenSubmission: Plan = (job, { files, readyFiles = [] }, steps) => {
   const incomplete = dropActivelyScheduled(agency, job.folder, files);
   const ready = dropActivelyScheduled(agency, job.folder, readyFiles);
   const newReady = partitionLiveCovered(agency, job.folder, ready).newFiles;
-  if (newReady.length > 0) steps.add(agency, newReady);
-  for (const slice of slicesOf(incomplete)) steps.add(agency, slice, steps.ensureAi(slice));
+  steps.addComplete(agency, newReady);
+  steps.addIncomplete(agency, incomplete);
   return {
     requested: job.totalFiles,
     queued: newReady.length + incomplete.length,
@@ -122,18 +123,36 @@ function stepWriter({ id: jobId, folder }: Job, activeAiFiles: () => ActiveAiFil
     return step;
   }
 
+  /** They go at once, but for those that a page wants to have described anew. */
+  function addComplete(agency: TrackedAgency, files: string[]): void {
+    const waits = files.map((file) => isRequested(submitFileKey(folder, file)));
+    const ready = files.filter((_, at) => !waits[at]);
+    if (ready.length > 0) add(agency, ready);
+    addIncomplete(
+      agency,
+      files.filter((_, at) => waits[at]),
+    );
+  }
+
+  /** Each slice goes when it is described. */
+  function addIncomplete(agency: TrackedAgency, files: string[]): void {
+    for (const slice of slicesOf(files)) add(agency, slice, ensureAi(slice));
+  }
+
   /** Gives the id of a new AI step for the files that none carries; without such files, of the first that does. */
   function ensureAi(slice: string[]): string | undefined {
     const active = activeAiFiles();
     const keys = slice.map((file) => submitFileKey(folder, file));
-    const files = slice.filter((_, at) => !active.has(keys[at]!));
+    // The model may be at a photo already, without the words that a page has typed for it since.
+    const isLate = (key: string) => active.get(key)?.status === 'running' && isRequested(key);
+    const files = slice.filter((_, at) => !active.has(keys[at]!) || isLate(keys[at]!));
     if (files.length === 0) return findActiveAiStepForFiles(active, keys);
     const step = add('ai', files);
     for (const key of keys) if (!active.has(key)) active.set(key, step);
     return step.id;
   }
 
-  return { add, ensureAi, written };
+  return { addComplete, addIncomplete, ensureAi, written };
 }
 
 /** Ties each fired row to the job that really carries its file: the new one, or a live one that had it before. */

@@ -10,6 +10,7 @@ export {
   onStepStopped,
   onStepStopping,
   removeJobStep,
+  stopAutoJobs,
   stopJob,
   stopJobs,
 } from './coordinator';

@@ -6,6 +6,7 @@ import { normalizePath } from '../../../common/paths';
 import { errorText, errorTrace } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { isRequested } from '../status-controller/queue/text-requests';
 import { aiWorkCheck } from './ai-dependents';
 import { withoutDescribed } from './described-files';
 import { endStep, finishJob } from './endings';
@@ -161,5 +162,5 @@ function pathsForAi({ id: stepId, files }: JobStep, { intent, folder }: Job): st
   if (intent === 'ai-only') return paths;
   // The others want files to be ready. By now some may have been described by other work, or by hand.
   const isReady = batchCheckMetadataStatus(paths);
-  return paths.filter((path) => !isReady.get(normalizePath(path)));
+  return paths.filter((path) => !isReady.get(normalizePath(path)) || isRequested(normalizePath(path)));
 }

@@ -83,15 +83,16 @@ test('a resumed AI step leaves out the files that it had finished, also one rena
   expect(listUnfinished('described')).toEqual([]);
 });
 
-test('a file that has its texts by the turn of its AI step gets others only from a request for AI work', () => {
-  const intents = ['ai-only', 'tavik-submit', 'auto-watch', 'ai-only'] as const;
+test('a file that has its texts by the turn of its AI step gets others only where somebody asks for new ones', () => {
+  const intents = ['ai-only', 'tavik-submit', 'auto-watch', 'ai-only', 'tavik-submit'] as const;
   const names = intents.map((intent, at) => `${intent}-${at}.jpg`);
   for (const [at, intent] of intents.entries())
     createJob({ intent, agency: 'adobe', folder: '/p', files: [names[at]!] });
+  addTask({ type: 'ai', folder: '/p', files: names.slice(4) });
   markReady(names);
   endAllRuns();
   const described = runs.started.flatMap(({ type, files }) => (type === 'ai' ? files : []));
-  expect(described).toEqual([names[0], names[3]].map((name) => join('/p', name!)));
+  expect(described).toEqual([names[0], names[3], names[4]].map((name) => join('/p', name!)));
   expect(getActiveJobs()).toEqual([]);
 });
 

@@ -1,3 +1,4 @@
+import { groupBy } from '../../../common/group-by';
 import { holdsType, type InterruptedJob, isTerminal, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import {
@@ -49,9 +50,14 @@ export function recoverOnStartup(): void {
   if (interrupted.length === 0) tick();
 }
 
-/** With the work that pages had queued by themselves. */
+/** With the work that pages had queued by themselves. Auto makes a job of each photo, and they are told by folder. */
 export function getInterruptedJobs(): InterruptedJob[] {
-  return [...interrupted, ...getInterruptedRequests()];
+  const alike = groupBy(interrupted, ({ id, intent, folder }) => (intent === 'auto-watch' ? folder : id));
+  const jobs = alike.map(([, some]) => ({
+    ...some[0]!,
+    totalFiles: some.reduce((total, { totalFiles }) => total + totalFiles, 0),
+  }));
+  return [...jobs, ...getInterruptedRequests()];
 }
 
 export function resumeInterruptedJobs(): void {

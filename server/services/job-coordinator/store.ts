@@ -227,12 +227,12 @@ export function removeStep(id: string): boolean {
   return write(`DELETE FROM job_steps WHERE id = ? AND status NOT IN ${RUNNING_OR_STOPPING}`, id) > 0;
 }
 
-export type ActiveAiFiles = Map<string, Pick<JobStep, 'id' | 'seq'>>;
+export type ActiveAiFiles = Map<string, Pick<JobStep, 'id' | 'seq' | 'status'>>;
 
 /** The key of each file that a queued or running AI step of a running job carries, with the first such step. */
 export function getActiveAiFiles(): ActiveAiFiles {
-  const rows = prepared<{ id: string; seq: number; files: string; folder: string }>(
-    `SELECT s.id, seq, files, folder FROM job_steps s JOIN jobs j ON j.id = job_id
+  const rows = prepared<Pick<JobStep, 'id' | 'seq' | 'status'> & { files: string; folder: string }>(
+    `SELECT s.id, seq, s.status, files, folder FROM job_steps s JOIN jobs j ON j.id = job_id
      WHERE s.status IN ('queued', 'running') AND type = 'ai' AND j.status = 'running' ORDER BY seq DESC`,
   ).all();
   const active: ActiveAiFiles = new Map();

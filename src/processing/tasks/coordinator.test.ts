@@ -181,6 +181,20 @@ it('tells of a submission that was over in a moment after its AI work, until the
   expect(statuses()).toEqual(['ai done', 'adobe queued']);
 });
 
+it('names what has failed of a request whose rest others have described', async () => {
+  page.addTask('ai', '/p', { files: paths(26) });
+  await pass();
+  runs[0]?.send(frame('error', '/p/0.jpg', { error: 'Damaged' }), frame('completed', '/p/1.jpg'));
+  await pass(0);
+  runs[0]?.end();
+  addRow({ type: 'ai', status: 'running', batchGroup: 'job-1' });
+  await pass(0);
+  expect(page.taskStore.get().aiRunSummary).toBe(null);
+  rows = rows.filter(({ status }) => status !== 'queued');
+  await pass();
+  expect(page.taskStore.get().aiRunSummary?.contentErrors).toMatchObject([{ path: '/p/0.jpg' }]);
+});
+
 it('shows all of a batch, also what was sent before the page was opened and what ends with its AI work', async () => {
   routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: paths(1) });
   const batch = { type: 'adobe', batchGroup: 'job-1' } as const;
@@ -491,6 +505,31 @@ it('sums up a small AI run although another waits, and adds that to what is unre
   runs[2]?.send(frame('completed', '/p/a.jpg'));
   await pass(0);
   expect(page.taskStore.get().aiRunSummary?.redoablePaths).toEqual(['/q/b.jpg']);
+});
+
+it('tells of what Auto has failed to describe until that is read, and not after each further try', async () => {
+  const { dismissRunSummary } = await import('./ai/ai-tasks');
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: [] });
+  const refused = (...files: string[]) => files.map((file) => frame('error', file));
+  const summaryAfter = async (...frames: object[]) => {
+    addRow({
+      type: 'ai',
+      status: 'running',
+      batchGroup: `job-${++ids}`,
+      batchGroupTotal: 1,
+      files: ['/p/0.jpg'],
+    });
+    await pass(6000);
+    runs.at(-1)?.send(...frames, frame('batch_aborted', '', { stopReason: 'refused' }), frame('batch_done'));
+    runs.at(-1)?.end();
+    await pass();
+    return page.taskStore.get().aiRunSummary;
+  };
+  // The next job has begun before the page could join the first.
+  expect(await summaryAfter(...refused('/p/0.jpg', '/p/1.jpg'))).toMatchObject({ total: 2 });
+  dismissRunSummary();
+  expect(await summaryAfter(...refused('/p/0.jpg'))).toBeNull();
+  expect(await summaryAfter(...refused('/p/0.jpg', '/p/2.jpg'))).not.toBeNull();
 });
 
 it.each([

@@ -3,7 +3,7 @@ import type { ProcessingQueueTask } from '../../../common/jobs/queue';
 import { clearFinishedQueueTasks, fetchQueueTasks } from '../../lib/jobs/queue';
 import { fetchAiBatchStatus, isBatch, isPipelineRunning } from '../../lib/jobs/runs';
 import { followAgencyTask, pipelineRuns } from './agency/agency-tasks';
-import { followAiBatchEvents } from './ai/ai-tasks';
+import { endWithoutBatch, followAiBatchEvents } from './ai/ai-tasks';
 import { attended, isBeingStarted, refusedClaims, runElsewhere } from './starting';
 import {
   folderPartOf,
@@ -118,6 +118,8 @@ async function readQueue(): Promise<void> {
   joinMissedRuns(before);
 
   const ids = new Set(tasks.map(({ id }) => id));
+  for (const task of before)
+    if (task.type === 'ai' && isWaiting(task) && !ids.has(task.id)) endWithoutBatch(task);
   for (const marks of [attended, runElsewhere]) for (const id of marks) if (!ids.has(id)) marks.delete(id);
   followRunningTasks();
 }

@@ -8,7 +8,7 @@ import { fileNameOf } from '../../lib/files/paths';
 import { claimQueueTask, serverAddTask } from '../../lib/jobs/queue';
 import { notify } from '../../lib/shell/toast';
 import { busyBackoff, runAgencyTask } from './agency/agency-tasks';
-import { runAiTask } from './ai/ai-tasks';
+import { dismissRunSummary, runAiTask } from './ai/ai-tasks';
 import type { AiFailure } from './ai/run-summary';
 import {
   isCoordinatorManaged,
@@ -73,10 +73,6 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
   );
   appendTasks(tasks);
   for (const task of tasks) void changingQueue(register(task));
-}
-
-export function dismissRunSummary(): void {
-  taskStore.set({ aiRunSummary: null });
 }
 
 /**

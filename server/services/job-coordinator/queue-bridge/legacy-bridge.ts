@@ -4,7 +4,6 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import {
   addTask,
   claimTask,
-  giveUpFiles,
   listTasks,
   removeTask,
   updateTaskStatus,
@@ -63,7 +62,7 @@ export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
 
 /** For one that has ended while it waited, as when the agency refuses the account or the AI work before it is stopped. */
 export function showFailedStep(step: JobStep, job: Job, as: 'error' | 'stopped'): void {
-  const { id } = taskOf(step, ['queued']) ?? mirror(step, job, groupTotalFor(step, job));
+  const { id } = taskOf(step, ['queued']) ?? mirror(step, job, groupTotalFor(step, job), as);
   updateTaskStatus(id, as, (as === 'error' && getStepHead(step.id)?.error) || undefined);
 }
 
@@ -87,11 +86,6 @@ export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): void {
 export function requeueLegacyTaskForStep(step: JobStep): void {
   const task = taskOf(step, ['running', 'stopping']);
   if (task) updateTaskStatus(task.id, 'queued');
-}
-
-/** For AI work that nobody has asked to stop. */
-export function giveUpFilesOfStep(step: StepHead, reason: string): void {
-  for (const { id } of listTasks(({ stepId }) => stepId === step.id)) giveUpFiles(id, reason);
 }
 
 /** For a step that was cancelled by a stop. Removed alone, its card would let go what waits for it. */
@@ -137,12 +131,17 @@ function removeOrphan({ id, type, stepId = 'none', batchGroup = 'none' }: Proces
   debugLog('jobs', `[queue] reconcile: removed orphan legacy task ${id} (${facts})`);
 }
 
-function mirror({ id, type, files }: JobStep, job: Job, batchGroupTotal: number): ProcessingQueueTask {
+function mirror(
+  { id, type, files }: JobStep,
+  job: Job,
+  batchGroupTotal: number,
+  status?: QueueTaskStatus,
+): ProcessingQueueTask {
   const { folder, options } = job;
   const lost = leftBehind.get(id);
   leftBehind.delete(id);
   return addTask({
-    ...{ type, folder, files, options, batchGroup: job.id, batchGroupTotal, stepId: id },
+    ...{ type, folder, files, options, status, batchGroup: job.id, batchGroupTotal, stepId: id },
     ...(lost && { leftBehind: lost }),
   });
 }

@@ -15,6 +15,7 @@ import {
   updateTaskStatus,
 } from './processing-queue';
 import { getAgenciesAtWork, getProcessingInfoForFiles } from './processing-state';
+import { describeAsRequested } from './text-requests';
 
 vi.mock('../broadcast', () => ({ broadcastFolderChanged: vi.fn() }));
 
@@ -33,6 +34,22 @@ test('an AI task loses the files that an active one holds', () => {
   expect(listTasks()).toHaveLength(3);
   updateTaskStatus(id, 'stopping');
   expect(add('ai', ['a.jpg']).files).toEqual(['a.jpg']);
+});
+
+test('who asks for more texts than a page before gets them, and the file is described once', async () => {
+  const ask = (options: object) =>
+    addTask({ type: 'ai', folder: '/p', files: ['a.jpg'], options: { ...options } });
+  const [missing, harbour] = [{ onlyMissing: true }, { keywordsOverride: 'harbour' }];
+  const asked = [missing, missing, {}, missing, harbour, harbour, {}, { keywordsOverride: 'island' }].map(
+    ask,
+  );
+  expect(asked.map(({ files }) => files.length)).toEqual([1, 0, 1, 0, 1, 0, 0, 1]);
+  const ofJob = addTask({ type: 'ai', folder: '/p', files: ['a.jpg', 'b.jpg'], stepId: 'step-1' });
+  const whileAtIt = await describeAsRequested('/P/a.jpg', missing, async (wanted) => {
+    expect(wanted).toEqual({ keywordsOverride: 'island', onlyMissing: false });
+    return ask(harbour);
+  });
+  expect(listTasks().map(({ id }) => id)).toEqual([ofJob.id, whileAtIt.id]);
 });
 
 test('a task for a whole folder follows that folder', () => {

@@ -4,17 +4,8 @@ import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
-import {
-  allRecords,
-  append,
-  drop,
-  firstRecord,
-  holdersOf,
-  keepFiles,
-  recordOf,
-  replaceFiles,
-  type TaskRecord,
-} from './task-list';
+import { allRecords, append, drop, firstRecord, recordOf, replaceFiles, type TaskRecord } from './task-list';
+import { isRequested, wantedTextsOf } from './text-requests';
 import { endWithStoppedAi, leaveBehind, waitsForAi } from './waiting-submissions';
 
 /*
@@ -29,37 +20,42 @@ type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
   Partial<
     Pick<
       ProcessingQueueTask,
-      'files' | 'options' | 'batchGroup' | 'batchGroupTotal' | 'stepId' | 'leftBehind'
+      'files' | 'options' | 'status' | 'batchGroup' | 'batchGroupTotal' | 'stepId' | 'leftBehind'
     >
   >;
 
 let counter = 0;
 
 /**
- * An AI task of a page loses the files that another one holds. With none left it comes back "done" and is not added.
- * That of a step keeps them, and takes them from those of pages that wait.
+ * An AI task of a page loses the files for which a page has asked as much before. With none left it comes back "done"
+ * and is not added.
  */
-export function addTask({ files: asked = [], options = {}, ...rest }: NewTask): ProcessingQueueTask {
+export function addTask({
+  files: asked = [],
+  options = {},
+  status = 'queued',
+  ...rest
+}: NewTask): ProcessingQueueTask {
   const { type, folder, stepId } = rest;
+  const isNew = (key: string) => type !== 'ai' || stepId || !isRequested(key, wantedTextsOf(options));
   const entries = asked
     .map((file) => ({ file, key: submitFileKey(folder, file) }))
-    .filter(({ key }) => type !== 'ai' || stepId || !isInAiWork(key));
+    .filter(({ key }) => isNew(key));
   const files = entries.map(({ file }) => file);
   const createdAt = Date.now();
   const id = `sq-${createdAt}-${++counter}`;
-  const task: ProcessingQueueTask = { id, ...rest, files, options, status: 'queued', createdAt };
+  const task: ProcessingQueueTask = { id, ...rest, files, options, status, createdAt };
   if (files.length < asked.length) {
     debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
     if (files.length === 0) return { ...task, status: 'done' };
   }
   // Finished cards stay as the progress of their batch, until other work of their type begins after it.
-  if (!firstRecord((other) => other.type === type && !isTerminal(other.status))) {
+  if (!isTerminal(status) && !firstRecord((other) => other.type === type && !isTerminal(other.status))) {
     const isOver = ({ batchGroup }: ProcessingQueueTask) =>
       !batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup));
     for (const record of allRecords()) if (record.task.type === type && isOver(record.task)) drop(record);
   }
   const keys = entries.map(({ key }) => key);
-  if (type === 'ai' && stepId) takeFromPages(new Set(keys));
   append(task, keys);
   announceChange(folder);
   return { ...task };
@@ -142,12 +138,6 @@ export function onTaskFinished(
   setStatus(record, error ? 'error' : withoutError, error, failed);
 }
 
-/** For AI work that is about to be stopped, although nobody has asked for that: what waits for it goes on without its files. */
-export function giveUpFiles(id: string, reason: string): void {
-  const record = recordOf(id);
-  if (record) leaveBehind(record, record.keys, reason);
-}
-
 export function setRunId(type: TaskType, runId: string): void {
   const task = holderOf(type);
   if (task) task.runId = runId;
@@ -206,28 +196,10 @@ export function repointTasks(hasLeft: (key: string) => boolean, follow: (place: 
   }
 }
 
-function takeFromPages(taken: ReadonlySet<string>): void {
-  const isWaiting = ({ task }: TaskRecord) => task.type === 'ai' && !task.stepId && task.status === 'queued';
-  for (const record of new Set([...taken].flatMap((key) => holdersOf(key).filter(isWaiting)))) {
-    const { task, keys } = record;
-    keepFiles(record, (_, at) => !taken.has(keys[at]!));
-    if (task.files.length === 0) drop(record);
-    announceChange(task.folder);
-  }
-}
-
 /** Then more of the batch may follow. */
 function hasAiWorkLeft(batchGroup: string): boolean {
   return Boolean(
     firstRecord((task) => task.type === 'ai' && task.batchGroup === batchGroup && !isTerminal(task.status)),
-  );
-}
-
-/** No longer once it is described: then somebody wants other texts for it, and the rest of its batch may take long. */
-function isInAiWork(key: string): boolean {
-  return holdersOf(key).some(
-    ({ task: { type, status }, completedFiles }) =>
-      type === 'ai' && (status === 'queued' || status === 'running') && !completedFiles.has(key),
   );
 }
 

@@ -55,13 +55,14 @@ export function replaceFiles(record: TaskRecord, folder: string, files: string[]
   index(record);
 }
 
-/** The others leave the task. */
+/** The others leave the task, which stays where it is among the holders of those that it keeps. */
 export function keepFiles(record: TaskRecord, fits: (file: string, at: number) => boolean): void {
-  unindex(record);
   const { task, keys } = record;
-  record.keys = keys.filter((_, at) => fits(task.files[at]!, at));
-  task.files = task.files.filter(fits);
-  index(record);
+  const areKept = task.files.map(fits);
+  record.keys = keys.filter((_, at) => !areKept[at]);
+  unindex(record);
+  record.keys = keys.filter((_, at) => areKept[at]);
+  task.files = task.files.filter((_, at) => areKept[at]);
 }
 
 function index(record: TaskRecord): void {

@@ -18,7 +18,8 @@ export function leaveBehind(ai: TaskRecord, failedKeys: readonly string[], reaso
     const isWhole = task.files.length === 0;
     const files = isWhole ? [...failed] : task.files.filter((_, at) => failed.has(keys[at]!));
     if (files.length === 0) continue;
-    task.leftBehind = { files: [...(task.leftBehind?.files ?? []), ...files], reason };
+    const before = task.leftBehind;
+    task.leftBehind = { files: [...(before?.files ?? []), ...files], reason: reason ?? before?.reason };
     if (isWhole || files.length === task.files.length) end(submission, 'error');
     else keepFiles(submission, (_, at) => !failed.has(keys[at]!));
     tell(submission);
@@ -31,7 +32,8 @@ export function endWithStoppedAi(ai: TaskRecord): void {
   const isOfRequest = ({ task }: TaskRecord) =>
     task.type === 'ai' && batchGroup !== undefined && task.batchGroup === batchGroup;
   for (const submission of waitingFor([ai, ...allRecords().filter(isOfRequest)])) {
-    submission.task.leftBehind = { files: submission.task.files, stopped: true };
+    const { files, leftBehind } = submission.task;
+    submission.task.leftBehind = { files: [...(leftBehind?.files ?? []), ...files], stopped: true };
     end(submission, 'stopped');
     tell(submission);
   }
@@ -42,6 +44,13 @@ export function waitsForAi({ task, keys }: TaskRecord): boolean {
   const isAtWork = ({ task: { type, status } }: TaskRecord) =>
     type === 'ai' && (status === 'queued' || status === 'running' || status === 'stopping');
   return isOfPage(task) && keys.some((key) => holdersOf(key).some(isAtWork));
+}
+
+/** The path keys of all that pages have yet to send. A submission without a list stands for its whole folder. */
+export function placesOfSubmissions(): string[] {
+  return allRecords()
+    .filter(({ task }) => isOfPage(task) && task.status === 'queued')
+    .flatMap(({ task, keys }) => (keys.length > 0 ? keys : normalizePath(task.folder)));
 }
 
 function waitingFor(aiWork: readonly TaskRecord[]): TaskRecord[] {

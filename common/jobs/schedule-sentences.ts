@@ -15,7 +15,7 @@ export const HISTORY_RECOVERY_WINDOW = 20;
 
 export const AGENCY_NEUTRAL_REASON_MESSAGES = {
   'same-name-on-portal':
-    "The agency's site already has an unsubmitted file with this name. If a stopped run left it, delete it there, then send again. If you uploaded it with Auto Submit off, submit it there and use Mark as Submitted in CVO. If it is another file, submit or delete it there first.",
+    "The agency's site already has an unsubmitted file with this name. If a stopped or failed run left it, delete it there, then send again. If you submit this file there yourself, use Mark as Submitted in CVO, and do not send it again. If it is another file, submit or delete it there first.",
   'earlier-same-name-may-arrive':
     'An earlier file with this name may still be arriving at, or being processed by, the agency — check the website, then send again.',
   'payment-not-set-up':

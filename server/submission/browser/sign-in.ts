@@ -1,7 +1,7 @@
 /* The one way into a portal. An agency brings its rules. A human check is always answered by the user. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
-import { pollUntil } from '../../lib/waits';
+import { pollUntil, retry } from '../../lib/waits';
 import { logBrowser } from './log';
 import { isGoneSoon, type PortalSession } from './session';
 
@@ -42,9 +42,18 @@ export interface SignInRules<Reason = never> extends UserWaitRules {
 
 export type SignInStage = 'checking' | 'unattended' | 'window' | 'waiting' | 'signed-in-by-user';
 
-interface SignInOptions {
+const LINE_WAIT_MS = 60_000;
+const LINE_LOOK_MS = 3000;
+const NO_LINE_TEXT = 'There is no internet connection. Waiting up to a minute for it…';
+/** Chrome's words for it. Never those for a portal that does not answer, or refuses. */
+const NO_LINE =
+  /ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NAME_RESOLUTION_FAILED|DNS_TIMED_OUT|ADDRESS_UNREACHABLE|NETWORK_(CHANGED|IO_SUSPENDED))/;
+
+export interface SignInOptions {
   /** False where nobody expects a window. */
   allowWindow?: boolean;
+  /** Given by a run, which may begin before the Wi-Fi is up. It waits for a missing line then, and is told so. */
+  onNoLine?(text: string): void;
   /** For the agency to put into its own words. */
   onStage?(stage: SignInStage): void;
 }
@@ -107,7 +116,7 @@ export async function waitForUser(session: PortalSession, rules: UserWaitRules):
 async function climb<Reason>(
   session: PortalSession,
   rules: SignInRules<Reason>,
-  { allowWindow = true, onStage }: SignInOptions,
+  { allowWindow = true, onNoLine, onStage }: SignInOptions,
 ): Promise<SignInResult<Reason>> {
   /** Nothing while the portal says "signed out". */
   const ask = async (via: SignedIn['via'], question: () => Promise<SignInVerdict | Refused<Reason>>) => {
@@ -122,8 +131,9 @@ async function climb<Reason>(
   const wasHidden = session.mode === 'headless';
 
   onStage?.('checking');
-  const saved = await ask('saved-session', () => rules.check(session, 'first'));
-  if (saved) return saved;
+  const askFirst = () => ask('saved-session', () => rules.check(session, 'first'));
+  const asked = onNoLine ? await withLine(askFirst, onNoLine, session.signal) : await askFirst();
+  if (asked) return asked;
 
   const { unattended } = rules;
   if (unattended) {
@@ -155,6 +165,25 @@ async function climb<Reason>(
   // The user has done their part, and is not asked a second time.
   const kept = (await askAnew('user', 'hidden-again')) ?? (await askAnew('user', 'visible-again'));
   return kept ?? { outcome: 'not-kept' };
+}
+
+async function withLine<Answer>(
+  question: () => Promise<Answer>,
+  onNoLine: (text: string) => void,
+  signal?: AbortSignal,
+): Promise<Answer | { outcome: 'stopped' }> {
+  const until = Date.now() + LINE_WAIT_MS;
+  const ask = (attempt: number) => {
+    if (attempt === 2) onNoLine(NO_LINE_TEXT);
+    return question();
+  };
+  const answer = await retry(ask, {
+    attempts: Infinity,
+    delayMs: LINE_LOOK_MS,
+    shouldRetry: (error) => NO_LINE.test(errorText(error)) && Date.now() < until,
+    signal,
+  });
+  return answer.outcome === 'done' ? answer.value : answer;
 }
 
 async function admit(

@@ -7,7 +7,7 @@ export function describeFailureForFeed(reason: FailureReason, agencyName?: strin
   const agency = agencyName || 'the agency';
   switch (reason.kind) {
     case 'same-name-on-portal':
-      return `${agency} already has an unsubmitted file with this name. If a stopped run left it, delete it there, then send again. If you uploaded it with Auto Submit off, submit it there and use Mark as Submitted in CVO. If it is another file, submit or delete it there first.`;
+      return `${agency} already has an unsubmitted file with this name. If a stopped or failed run left it, delete it there, then send again. If you submit this file there yourself, use Mark as Submitted in CVO, and do not send it again. If it is another file, submit or delete it there first.`;
     case 'earlier-same-name-may-arrive':
       return `An earlier file with this name may still be arriving at, or being processed by, ${agency} — check the website, then send again.${sendableFrom(reason)}`;
     case 'payment-not-set-up':

@@ -10,7 +10,6 @@ import { batchListPath } from './portal/api/batch-list';
 import { timeZone } from './portal/api/csv-template';
 import { makeS3Key } from './portal/api/s3-upload';
 import type { Tile } from './portal/page/tiles';
-import { uploadLimitMs } from './portal/page/upload';
 import { isSignedInAddress } from './portal/urls';
 import { listedOutcome, type Outcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
@@ -33,10 +32,6 @@ describe('the portal', () => {
     expect(makeS3Key('p', '7', 'Shoot 1 (final)😀.pdf')).toMatch(/^p\/batch_7\/\d+_Shoot_1__final__\.pdf$/);
     expect([0, 345, -210].map(timeZone)).toEqual(['+00:00', '+05:45', '-03:30']);
     expect(batchListPath(1, new Date(2031, 4, 6))).toContain('date_to=2032-05-06');
-  });
-
-  it('gives an upload the time that its bytes need on a slow line', () => {
-    expect(uploadLimitMs([1e9], true)).toBe((300 + 30 + 3200) * 1000);
   });
 });
 

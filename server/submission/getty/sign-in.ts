@@ -1,11 +1,17 @@
 /* The way into the portal for every flow. The caller holds the profile's lock, and closes the session. */
 import { getSetting } from '../../services/storage/settings';
 import { type PortalSession, withSession } from '../browser/session';
-import { type SignedIn, type SignInRules, type SignInStage, signIn } from '../browser/sign-in';
+import {
+  type SignedIn,
+  type SignInOptions,
+  type SignInRules,
+  type SignInStage,
+  signIn,
+} from '../browser/sign-in';
 import { log } from './portal/log';
 import { type GettyCredentials, type GettySignInOptions, gettySignInRules } from './portal/sign-in-rules';
 
-interface GettyLoginOptions extends GettySignInOptions {
+interface GettyLoginOptions extends GettySignInOptions, Pick<SignInOptions, 'onNoLine'> {
   /** Whether the user may be called to a window. Yes unless given. */
   allowVisible?: boolean;
   onStatus?(text: string): void;
@@ -38,10 +44,11 @@ export function storedSignInRules(targetUrl?: string): SignInRules {
 /** May swap the session's browser for a window and back: read `session.page` anew afterwards. */
 export async function loginToGettyEsp(
   session: PortalSession,
-  { allowVisible, onStatus = () => {}, ...options }: GettyLoginOptions,
+  { allowVisible, onNoLine, onStatus = () => {}, ...options }: GettyLoginOptions,
 ): Promise<GettyLoginResult> {
   const result = await signIn(session, gettySignInRules(options), {
     allowWindow: allowVisible,
+    onNoLine,
     onStage(stage) {
       const text = STAGE_TEXTS[stage];
       if (text) onStatus(text);

@@ -6,7 +6,7 @@ import { type NavigationOptions, safeGoto } from '../browser/navigation';
 import { LoginRequiredError } from '../browser/page-reads';
 import { assertProfileLockHeld } from '../browser/profile-lock';
 import { isGoneSoon, openSession, type PortalSession } from '../browser/session';
-import { type SignInRules, type SignInStage, signIn } from '../browser/sign-in';
+import { type SignInOptions, type SignInRules, type SignInStage, signIn } from '../browser/sign-in';
 import { log } from './portal/log';
 import {
   ensureShutterstockSession,
@@ -23,7 +23,7 @@ const SHUTTER_LOGIN_NOT_COMPLETED = 'Shutterstock login not completed';
 
 type SignInAnswer = { ok: true } | { ok: false; error: string };
 
-interface LoginOptions {
+interface LoginOptions extends Pick<SignInOptions, 'onNoLine'> {
   /** Names the flow in the log. */
   flow?: BrowserLockFlow;
   /** The window stands, and the wait for the user begins. */
@@ -44,7 +44,7 @@ export function shutterstockSignInRules(targetUrl?: string): SignInRules {
  */
 export async function ensureShutterstockLoggedIn(
   session: PortalSession,
-  { flow = 'submit', onLoginWindow }: LoginOptions,
+  { flow = 'submit', onNoLine, onLoginWindow }: LoginOptions,
 ): Promise<SignInAnswer> {
   assertProfileLockHeld(session.profile);
   const onStage = (stage: SignInStage) => {
@@ -53,7 +53,7 @@ export async function ensureShutterstockLoggedIn(
       log(`${flow}: headless session needs a login — switching to a visible browser`);
     }
   };
-  const entry = await signIn(session, signInRulesFor(storedLogin), { onStage });
+  const entry = await signIn(session, signInRulesFor(storedLogin), { onNoLine, onStage });
   if (entry.outcome !== 'signed-in') {
     log(`${flow}: the login wait ended ${entry.outcome} — login not completed`);
     return { ok: false, error: LOGIN_TIMED_OUT };

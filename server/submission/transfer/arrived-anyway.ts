@@ -1,4 +1,4 @@
-import { isFileNotFoundError, isServerRefusal } from './transfer-error-kinds';
+import { isFileNotFoundError, isFileRefusal, isServerRefusal } from './transfer-error-kinds';
 import type { FailedPut } from './transport';
 
 /**
@@ -16,7 +16,6 @@ export async function checkUploadAlreadyComplete(
     return (await remoteSize()) === localSize;
   } catch (statError) {
     // A server that said no to the end of the file has thrown it away, not collected it.
-    const wasRefused = isServerRefusal(error) && !isFileNotFoundError(error);
-    return isFileNotFoundError(statError) && acknowledged >= localSize && !wasRefused;
+    return isFileNotFoundError(statError) && acknowledged >= localSize && !isFileRefusal(error);
   }
 }

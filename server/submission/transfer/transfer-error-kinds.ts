@@ -53,6 +53,11 @@ export function isFileNotFoundError(error: unknown): boolean {
   return code === SFTP_NO_SUCH_FILE || code === 'ENOENT' || /no such file/i.test(error.message);
 }
 
+/** Of a transfer: a file that the server no longer finds at its end has been collected, not refused. */
+export function isFileRefusal(error: unknown): boolean {
+  return isServerRefusal(error) && !isFileNotFoundError(error);
+}
+
 export function classifyFtpError(error: unknown): ConnectFailureKind {
   const text = ftpMessage(error);
   const isLoginReply = errorCode(error) === 530 || /^530\b/.test(text);

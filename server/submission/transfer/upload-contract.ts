@@ -55,8 +55,10 @@ export interface UploadProgress {
   /** With "completed": that of the copy. */
   size?: number;
   error?: string;
-  /** With "error": bytes have left in one of the attempts, so the server may have the file all the same. */
+  /** With "error": bytes have left in one of the attempts, so the server may have a part of the file. */
   wroteRemote?: true;
+  /** With `wroteRemote`: all of them have left in one attempt, and only the server's answer is missing. */
+  mayHaveArrived?: true;
   /** With `wroteRemote`: they left in one attempt only, and the server refused them. So it has not got the file. */
   wasRefused?: true;
   /** Bytes have left in more than one attempt, so that the server may have the file twice. */

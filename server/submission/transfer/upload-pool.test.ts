@@ -130,6 +130,35 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     expect(told.map(({ fileName, status }) => `${fileName} ${status}`)).toEqual(['again.jpg completed']);
   });
 
+  it('tells which failed file has left whole, so that only the answer may be lost', async () => {
+    const { server, upload, events } = await meet(kind);
+    const paths = makeFiles({ 'whole.jpg': 1000, 'part.mov': 20_000_000, 'refused.jpg': 1000 });
+    const again = ['refuse', 'refuse'] as const;
+    server.faults.store = {
+      'whole.jpg': ['drop', ...again],
+      'part.mov': ['drop', ...again],
+      'refused.jpg': ['refuse', ...again],
+    };
+    expect((await upload(paths)).failed).toHaveLength(3);
+    const ends = events.filter(({ status }) => status === 'error');
+    expect(
+      ends.map(({ fileName, wroteRemote, mayHaveArrived }) => [fileName, wroteRemote, mayHaveArrived]).sort(),
+    ).toEqual([
+      ['part.mov', true, undefined],
+      ['refused.jpg', undefined, undefined],
+      ['whole.jpg', true, true],
+    ]);
+  });
+
+  it('tells the same of a file that Stop meets between two attempts', async () => {
+    const { server, upload, stop, events } = await meet(kind);
+    server.faults.store.a = ['drop'];
+    const stopInPause = ({ status, error }: UploadProgress) =>
+      void (status === 'retrying' && error && stop.abort());
+    expect((await upload(makeFiles({ a: 1000 }), {}, stopInPause)).failed).toEqual(['a']);
+    expect(events.at(-1)).toMatchObject({ status: 'error', wroteRemote: true, mayHaveArrived: true });
+  });
+
   it('fails every file when the login is refused, and tells why', async () => {
     const { server, config, upload, events } = await meet(kind);
     const test = kind === 'sftp' ? testSftpConnection : testFtpsConnection;

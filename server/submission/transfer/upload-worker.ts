@@ -3,7 +3,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { sleep } from '../../lib/waits';
 import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { deleteAndLook } from './remote-cut-cleanup';
-import { ftpMessage, isFileNotFoundError, isServerRefusal } from './transfer-error-kinds';
+import { ftpMessage, isFileRefusal } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
 import { UNFINISHED_TEXT } from './unfinished-clips';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
@@ -57,6 +57,8 @@ interface Delivery {
   lastWrite?: FailedPut;
   /** The puts that wrote there. */
   writes: number;
+  /** All of it has left in one of them, so that only the answer may be lost. */
+  mayHaveArrived?: boolean;
   /** What it had when the server last opened it. */
   size?: number;
   /** Stop came during a put, not between two. */
@@ -159,6 +161,7 @@ async function attemptPut(worker: Worker, file: Delivery): Promise<boolean> {
     if (trace.wroteRemote) {
       file.lastWrite = { ...trace, error };
       file.writes++;
+      file.mayHaveArrived ||= hasLeftWhole(file.lastWrite);
     }
     file.wasInFlight = pool.signal?.aborted;
     return false;
@@ -215,7 +218,7 @@ function hasGivenUp({ pool, connection }: Worker): boolean {
 }
 
 function settleStopped(pool: UploadPoolState, file: Delivery): void {
-  if (pool.abortMode === 'finish-file') return void pool.failed.push(file.name);
+  if (pool.abortMode === 'finish-file') return void fail(pool, file);
   if (file.lastWrite) pool.cut.push(file.name);
   else if (file.wasInFlight) pool.maybeOpened.push(file.name);
   if (pool.abortMode === 'cut-then-check') fail(pool, file);
@@ -247,11 +250,15 @@ function report(
     ...(status === 'completed' && { size: file.size }),
     ...(status === 'error' && file.lastWrite && { wroteRemote: true }),
     ...(status === 'error' && wasRefused(file) && { wasRefused: true }),
+    ...(status === 'error' && file.mayHaveArrived && { mayHaveArrived: true }),
     ...(file.writes > 1 && { wasSentAgain: true }),
   });
 }
 
-/** A file that a server no longer finds at its end has been collected. */
 function wasRefused({ lastWrite, writes }: Delivery): boolean {
-  return writes === 1 && isServerRefusal(lastWrite?.error) && !isFileNotFoundError(lastWrite?.error);
+  return writes === 1 && lastWrite !== undefined && isFileRefusal(lastWrite.error);
+}
+
+function hasLeftWhole({ sent, localSize, error }: FailedPut): boolean {
+  return localSize !== null && sent >= localSize && !isFileRefusal(error);
 }

@@ -107,7 +107,7 @@ test.each([
     delete adobe.faults['GET /en/uploads'];
     await signIn();
     const { said, summary } = await run();
-    expect(said).toContain('If a stopped run left it, delete it there, then send again.');
+    expect(said).toContain('If a stopped or failed run left it, delete it there, then send again.');
     expect([summary?.uploaded, adobe.entries().length]).toEqual([0, 1]);
 
     Object.assign(adobe.entries()[0]!, { place: 'deleted' });

@@ -184,6 +184,34 @@ describe('during a run its user', () => {
     expect(adobe.entries('pending')).toMatchObject([texts, texts, texts]);
   });
 
+  test.each([
+    ['submits a photo that the run has just saved: it is not asked to be deleted', ['b.jpg']],
+    ['submits nothing: all goes that Adobe refuses, also when the list cannot be read', ['a.jpg', 'b.jpg']],
+  ])('%s', async (_, deleted) => {
+    await photos('a.jpg', 'b.jpg');
+    const byHand = ['a.jpg', 'b.jpg'].filter((name) => !deleted.includes(name));
+    const { submit } = adobe.state.plays.failing;
+    submit['b.jpg'] = 2;
+    let asked = 0;
+    const get = () => {
+      for (const entry of adobe.entries()) if (byHand.includes(entry.originalName)) entry.place = 'review';
+      // The run submits twice what is refused. The next look at the list is that of the clean-up.
+      if (++asked === 2) adobe.faults['GET /en/uploads'] = { reply: json({}, 500), times: 1 };
+      return 1;
+    };
+    Object.defineProperty(submit, 'a.jpg', { get, set() {} });
+    expect((await run()).summary).toMatchObject({ submitted: 0, failed: 2 });
+    const requests = adobe.requests('DELETE /en/content/').map(({ body }) => JSON.parse(String(body)));
+    const idsOf = (entries: { id: number }[]) => entries.map(({ id }) => id);
+    expect(requests.map(({ contentIds }) => idsOf(contentIds))).toEqual([idsOf(adobe.entries('deleted'))]);
+    expect([sorted('deleted'), sorted('review')]).toEqual([deleted, byHand]);
+
+    adobe.state.plays.failing.submit = {};
+    await run();
+    expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
+    expectAgreement();
+  });
+
   const plays = (more: object) => () => Object.assign(adobe.state.plays, more);
   const lists = (more: object) => () => Object.assign(adobe.state.delays, more);
   test.each<[string, () => unknown, { place?: string; others?: number; dryRun?: boolean }]>([

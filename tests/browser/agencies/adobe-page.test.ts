@@ -2,7 +2,17 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, Page } from 'puppeteer-core';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import type { CaptchaChallenge } from '../../../common/jobs/pipeline';
 import type { BatchInfo } from '../../../server/submission/adobe/portal/batch-info';
 import { uploadViaBrowser } from '../../../server/submission/adobe/portal/page/chooser-upload';
@@ -22,9 +32,19 @@ import { type AdobeStandIn, startAdobeStandIn } from '../../stand-ins/adobe';
 import { prepareChrome } from '../../stand-ins/chrome';
 import { hurriedNavigation } from '../helpers/hurried-page';
 
-vi.mock('../../../server/lib/waits', async (original) =>
-  (await import('../helpers/hurried-page')).hurriedWaits(await original()),
-);
+/** While a test sets it: how long tiles are waited for. Then polls are unhurried, as a page takes a moment to begin. */
+const forTiles = vi.hoisted((): { ms?: number } => ({}));
+vi.mock('../../../server/lib/waits', async (original) => {
+  const waits = await original<typeof import('../../../server/lib/waits')>();
+  const hurried = (await import('../helpers/hurried-page')).hurriedWaits(waits);
+  const pollUntil: typeof waits.pollUntil = (look, options) => {
+    const { ms } = forTiles;
+    if (!ms) return hurried.pollUntil(look, options);
+    const timeoutMs = options.timeoutMs === 60_000 ? ms : options.timeoutMs;
+    return waits.pollUntil(look, { ...options, everyMs: 1000, timeoutMs });
+  };
+  return { ...hurried, pollUntil };
+});
 vi.mock(
   '../../../server/submission/browser/navigation',
   async () => (await import('../helpers/hurried-page')).hurriedNavigation,
@@ -291,9 +311,9 @@ describe('the human check', () => {
 });
 
 describe('the delivery through the file chooser', () => {
-  async function deliver(names: string[], more: object = {}) {
+  async function deliver(names: string[], more: object = {}, content = 'picture') {
     const paths = names.map((name) => join(folder, name));
-    for (const path of paths) writeFileSync(path, 'picture');
+    for (const path of paths) writeFileSync(path, content);
     await hurriedNavigation.safeGoto(page, PORTAL_URLS.uploads);
     return uploadViaBrowser({ page, paths, chunkSize: 2, ...more });
   }
@@ -304,6 +324,28 @@ describe('the delivery through the file chooser', () => {
     expect(adobe.requests('POST /en/upload').map(({ files }) => files.length)).toEqual([2, 1]);
     expect(page.url()).toBe(PORTAL_URLS.uploads);
   });
+
+  test.each(['no tile', 'a late tile of an earlier file'])(
+    'waits for a clip that uploads for longer than tiles are waited for, while there is %s',
+    async (tile) => {
+      forTiles.ms = 200;
+      // At 100 kB/s.
+      await page.emulateNetworkConditions({ upload: 100_000, download: 1e9, latency: 0 });
+      onTestFinished(async () => {
+        forTiles.ms = undefined;
+        await page.emulateNetworkConditions(null);
+      });
+      const onLeaving = vi.fn(() => {
+        if (tile === 'no tile' || onLeaving.mock.calls.length > 1) return;
+        void page.evaluate(
+          'document.querySelector(\'#grid\').innerHTML += \'<div class="upload-tile"><i role="option"></i></div>\'',
+        );
+      });
+      const delivery = await deliver(['clip.mp4'], { onLeaving }, 'x'.repeat(200_000));
+      expect(delivery).toEqual({ uploaded: ['clip.mp4'], failed: [] });
+      expect(onLeaving).toHaveBeenCalledTimes(2);
+    },
+  );
 
   test('does not take the grid for the issues when their tab leads nowhere', async () => {
     adobe.state.plays.issuesTab = 'without-link';

@@ -1,12 +1,13 @@
-import { renameSync, rmSync } from 'node:fs';
+import { appendFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
 import { commitBatch } from '../../../server/services/status-controller';
 import { getDb } from '../../../server/services/storage/database';
+import { FILE_LEFT_TEXT } from '../../../server/services/storage/moved-files';
 import { setSetting } from '../../../server/services/storage/settings';
-import { FILE_GONE_TEXT } from '../../../server/submission/core/files/gone-files';
+import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-clips';
 import { followEvents } from '../../event-frames';
 import { at, call, JSON_HEADERS, library, makeFolder, post } from '../../server/running-library';
 import type { AdobeStandIn } from '../../stand-ins/adobe';
@@ -127,12 +128,12 @@ test.each([
   expectAgreement();
 });
 
-test('a file that is gone when its turn comes fails by itself, and is not waited for', async ({
+test('a file that is gone or unfinished when its turn comes fails by itself, and is not waited for', async ({
   onTestFinished,
 }) => {
   setSetting('adobeBrowserUpload', 'true');
   onTestFinished(() => void setSetting('adobeBrowserUpload', 'false'));
-  await photos('a.jpg', 'b.jpg');
+  await photos('a.jpg', 'b.jpg', 'clip.mp4');
   await described('news.jpg', { editorial: true });
   const body = JSON.stringify({ folder: library, dryRun: false, headless: true });
   const start = { method: 'POST', headers: JSON_HEADERS, body };
@@ -141,19 +142,22 @@ test('a file that is gone when its turn comes fails by itself, and is not waited
     await call('/api/microstock/adobe/pipeline/start', start),
   )) {
     events.push(event);
-    if (!('message' in event && event.message.includes('1-2/2: opening upload panel'))) continue;
+    if (!('message' in event && event.message.includes('1-3/3: opening upload panel'))) continue;
     renameSync(at('b.jpg'), at('c.jpg'));
     rmSync(at('news.jpg'));
+    writeFileSync(at('clip.mp4'), '');
   }
 
-  expect(events.at(-1)).toMatchObject({ summary: { uploaded: 1, submitted: 1, failed: 2 } });
+  expect(events.at(-1)).toMatchObject({ summary: { uploaded: 1, submitted: 1, failed: 3 } });
   const errors = events.flatMap((event) => ('error' in event && event.error) || []);
-  expect(errors).toEqual([FILE_GONE_TEXT, FILE_GONE_TEXT]);
-  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['1/2', '0/1']);
-  await described('c.jpg');
+  expect(errors).toEqual(
+    [FILE_LEFT_TEXT, UNFINISHED_TEXT, FILE_LEFT_TEXT].map((reason) => expect.stringContaining(reason)),
+  );
+  expect(history().map((row) => `${row.submitted}/${row.file_count}`)).toEqual(['1/3', '0/1']);
+  await photos('c.jpg', 'clip.mp4');
   await described('news.jpg');
   await run();
-  expect(sorted('review')).toEqual(['a.jpg', 'c.jpg', 'news.jpg']);
+  expect(sorted('review')).toEqual(['a.jpg', 'c.jpg', 'clip.mp4', 'news.jpg']);
   expectAgreement();
 });
 
@@ -463,6 +467,16 @@ describe('a run', () => {
     vi.setSystemTime(Date.parse(from));
     expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
     expect(sorted('review')).toEqual(['a.jpg', 'cut.jpg', 'refused.jpg']);
+
+    // Its user sends it himself meanwhile.
+    await photos('b.jpg');
+    appendFileSync(await described('part.jpg'), Buffer.alloc(20_000_000));
+    adobe.sftp.faults.store['part.jpg'] = ['drop', 'drop', 'drop'];
+    const brokenOff = await run({}, (line) => line.includes('Uploading') && adobe.add('part.jpg'));
+    expect(brokenOff.said).not.toContain('not listed yet');
+    expect(brokenOff.summary).toMatchObject({ submitted: 1, failed: 1 });
+    expect(reasons()).toEqual({ [at('part.jpg')]: { kind: 'upload-failed', detail: expect.any(String) } });
+    expect(adobe.entries('pending')).toMatchObject([{ originalName: 'part.jpg', title: '' }]);
   });
 
   test('fails at a refused SFTP login, and sends the same files as soon as it is right', async () => {

@@ -6,6 +6,7 @@ import { getHistoryByAgency } from '../../../server/services/schedule/submission
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
+import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-clips';
 import { at } from '../../server/running-library';
 import { once } from '../helpers/getty-pauses';
 import {
@@ -76,7 +77,10 @@ describe('a run', () => {
   });
 
   it('fails by itself a file that is gone when its turn comes, and waits for none of them', async () => {
-    const files = await described(['a.jpg', 'b.jpg']);
+    const files = [
+      ...(await described(['a.jpg', 'b.jpg'])),
+      ...(await described(['untitled.jpg'], { title: '' })),
+    ];
     const news = await described(['news.jpg'], { editorial: true });
     const takeAway = (line: string) => {
       if (!line.startsWith('Creating batch: creative')) return;
@@ -87,10 +91,13 @@ describe('a run', () => {
     const { errors, summary, lines } = await run([...files, ...news], {}, takeAway);
 
     expect(errors).toEqual([]);
-    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, failed: 2 });
+    expect(summary).toMatchObject({ uploaded: 2, submitted: 1, failed: 3 });
     expect(lines).toContainEqual(expect.stringMatching(/^Deleted the abandoned batch/));
+    expect(getHistoryByAgency('getty').map(({ failure_reasons }) => failure_reasons)).toContainEqual(
+      expect.stringContaining("Not submitted — headline can't be blank"),
+    );
     expect(history()).toEqual([
-      ['none', 1, ['b.jpg']],
+      ['none', 1, ['untitled.jpg', 'b.jpg']],
       ['editorial', 0, ['news.jpg']],
     ]);
     await run(await described(['c.jpg']));
@@ -137,10 +144,14 @@ describe('a run', () => {
     utimesSync(at('big.mp4'), atimeMs / 1000, mtimeMs / 1000);
 
     const drawn = await described(['drawn.jpg'], { illustration: true });
-    const { errors, summary } = await run([...files, ...drawn]);
+    const copying = await described(['copying.mp4']);
+    const { errors, summary } = await run([...files, ...copying, ...drawn], {}, (line) => {
+      if (line.startsWith('Creating batch: video')) writeFileSync(at('copying.mp4'), '');
+    });
 
-    expect([errors, summary?.submitted]).toEqual([[], 3]);
+    expect([errors, summary]).toMatchObject([[], { submitted: 3, failed: 1 }]);
     expect(stored(files)).toEqual(idsAtPortal(files));
+    expect(getHistoryByAgency('getty')[0]?.failure_reasons).toContain(UNFINISHED_TEXT);
     expect(portal.contributions().map(({ file }) => file?.via)).toEqual(['bucket', 'bucket', 'bucket']);
     expect(Object.entries(portal.state.objects).find(([key]) => key.endsWith('_big.mp4'))?.[1]).toMatchObject(
       {

@@ -37,7 +37,12 @@ import {
   type SessionOptions,
   withPortal,
 } from '../../../server/submission/browser/session';
-import { type SignInRules, type SignInStage, signIn } from '../../../server/submission/browser/sign-in';
+import {
+  type SignInOptions,
+  type SignInRules,
+  type SignInStage,
+  signIn,
+} from '../../../server/submission/browser/sign-in';
 import { openMemoryDatabase } from '../../memory-database';
 import { prepareChrome, trustStandInsHere } from '../../stand-ins/chrome';
 import { page as document, json } from '../../stand-ins/portal-replies';
@@ -106,7 +111,7 @@ const SENDS_STORED_LOGIN: Partial<SignInRules<string>> = {
 function enter(
   rules: Partial<SignInRules<string>>,
   on: Partial<Record<SignInStage, () => unknown>> = {},
-  options: Partial<SessionOptions> & { allowWindow?: boolean } = {},
+  options: Partial<SessionOptions> & Omit<SignInOptions, 'onStage'> = {},
 ) {
   return withPortal({ ...FLOW, ...options }, (session) =>
     signIn(session, { ...RULES, ...rules }, { ...options, onStage: (stage) => on[stage]?.() }),
@@ -200,7 +205,16 @@ describe('sign-in', () => {
   });
 
   const refusal = { outcome: 'refused', reason: 'no password' } as const;
+  const hasNoLineAtFirst: Partial<SignInRules<string>> = {
+    ...SENDS_STORED_LOGIN,
+    async check(session) {
+      const isFirst = (await session.page.evaluate('location.protocol')) === 'about:';
+      await session.page.setOfflineMode(isFirst);
+      return RULES.check(session, 'first');
+    },
+  };
   test.each([
+    [hasNoLineAtFirst, true, { outcome: 'signed-in', via: 'unattended', confirmed: true }],
     [SENDS_STORED_LOGIN, true, { outcome: 'signed-in', via: 'unattended', confirmed: true }],
     [
       { check: async () => 'unconfirmed' as const },
@@ -210,7 +224,9 @@ describe('sign-in', () => {
     [{ refuseWindow: () => refusal }, true, refusal],
     [{}, false, { outcome: 'window-needed' }],
   ])('ends without a window: case %#', async (rules, allowWindow, result) => {
-    expect(await enter(rules, {}, { allowWindow })).toEqual(result);
+    const onNoLine = vi.fn();
+    expect(await enter(rules, {}, { allowWindow, onNoLine })).toEqual(result);
+    expect(onNoLine).toHaveBeenCalledTimes(rules === hasNoLineAtFirst ? 1 : 0);
     expect(chrome.modes()).toEqual(['headless']);
     expect(lockStates()).toEqual(['running', 'idle']);
   });

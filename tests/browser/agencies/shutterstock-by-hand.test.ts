@@ -1,4 +1,5 @@
 /* With Auto Submit off the copies are the user's. What he does with them on the portal decides the next run. */
+import { appendFileSync } from 'node:fs';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { localDay } from '../../../common/local-time';
 import type { MicrostockReport } from '../../../common/reports/report';
@@ -23,6 +24,7 @@ import {
   runAgainstShutterstock,
   stored,
   submissions,
+  wasAccepted,
 } from '../helpers/shutterstock-runs';
 
 vi.mock('../../../server/lib/waits', async (original) =>
@@ -154,6 +156,37 @@ it.each([false, true])(
     expect(history().at(-1)).toMatchObject({ reasons: ['same-name-on-portal'] });
   },
 );
+
+it('a card that its user makes for a photo that is just being submitted stays his', async () => {
+  const description = 'His own view of the quiet sea';
+  once(wasAccepted, () => {
+    const { keywords, categories } = cardOf('p1.jpg') ?? {};
+    portal.add('p1.jpg', { description, keywords, categories });
+  });
+  const files = await photos(2);
+  const { summary } = await run(files);
+  expect(cardOf('p1.jpg')).toMatchObject({ description, place: 'not-submitted' });
+  expect(portal.assets('pending').map(({ mediaId }) => mediaId)).toEqual(stored(files));
+  expect(summary).toMatchObject({ submitted: 2, failed: 0 });
+});
+
+it('a photo whose upload fails is left to its user, who has uploaded it by hand meanwhile', async () => {
+  const files = await photos(3);
+  appendFileSync(at('p2.jpg'), Buffer.alloc(20_000_000));
+  portal.ftp.faults.store = { 'p2.jpg': ['drop', 'drop', 'drop'], 'p3.jpg': ['refuse', 'refuse', 'refuse'] };
+  const texts = { description: 'His own', keywords: ['his'] };
+  const { summary, lines } = await run(files, {}, (line) => {
+    if (line.includes('Uploading')) for (const name of ['p2.jpg', 'p3.jpg']) portal.add(name, texts);
+  });
+  expect(portal.names('pending')).toEqual(['p1.jpg']);
+  for (const name of ['p2.jpg', 'p3.jpg'])
+    expect(cardOf(name)).toMatchObject({ ...texts, place: 'not-submitted' });
+  expect(summary).toMatchObject({ submitted: 1, failed: 2 });
+  expect(lines).toContain('1 submitted, 2 not uploaded.');
+  expect(history()).toMatchObject([
+    { counts: [1, 2, 0], failed_files: ['p2.jpg', 'p3.jpg'], reasons: ['upload-failed', 'upload-failed'] },
+  ]);
+});
 
 it.each([
   ['a run with Auto Submit off', true],

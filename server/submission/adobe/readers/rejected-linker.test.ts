@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { adobeStoreRead, setFileIds, setStatus } from '../../../services/status-controller';
 import { closeDatabase } from '../../../services/storage/database';
-import { linkRejectedMappings } from './rejected-linker';
+import { keepFromLinking, linkRejectedMappings } from './rejected-linker';
 
 afterEach(closeDatabase);
 
@@ -23,6 +23,14 @@ test('links a new id to the one submitted file of exactly its name', () => {
     null,
     '/p/known.jpg',
   ]);
+});
+
+test('a photo that was accepted at the second try is not tied to its rejection', () => {
+  openMemoryDatabase();
+  setStatus('adobe', ['/p/on-sale.jpg'], 'submitted');
+  keepFromLinking([{ originalName: 'on-sale.jpg' }]);
+  linkRejectedMappings([{ fileId: '1', originalName: 'on-sale.jpg' }]);
+  expect(adobeStoreRead.findByFileId('1')).toBeNull();
 });
 
 test('an old rejection does not take over a file that was sent again', () => {

@@ -6,6 +6,14 @@ import type { FileIdMapping } from '../portal/page-context';
 
 type RejectedMapping = FileIdMapping;
 
+/** What was found in the portfolio since the start. The page asks for each list by itself, for that one first. */
+const namesOnSale = new Set<string>();
+
+/** A photo that was rejected at first and then accepted is in both lists, under one name. */
+export function keepFromLinking(onSale: readonly Pick<FileIdMapping, 'originalName'>[]): void {
+  for (const { originalName } of onSale) namesOnSale.add(exactName(originalName));
+}
+
 export function linkRejectedMappings(mappings: readonly RejectedMapping[]): void {
   createRejectedLinker()(mappings);
 }
@@ -18,7 +26,8 @@ export function createRejectedLinker(): (mappings: readonly RejectedMapping[]) =
     for (const { fileId, originalName } of mappings) {
       if (!originalName || links.has(fileId) || adobeStoreRead.findByFileId(fileId)) continue;
       index ??= pathsByBasename();
-      const [path, ...namesakes] = index.get(exactName(originalName)) ?? [];
+      const name = exactName(originalName);
+      const [path, ...namesakes] = namesOnSale.has(name) ? [] : (index.get(name) ?? []);
       // A file that has an id was sent again since, or only shares its name with the rejected one.
       if (path && namesakes.length === 0 && !hasId(path) && ![...links.values()].includes(path))
         links.set(fileId, path);

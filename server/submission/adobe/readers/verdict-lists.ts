@@ -8,7 +8,6 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import { adobeStoreRead, setApproval } from '../../../services/status-controller';
 import { LoginRequiredError } from '../../browser/page-reads';
 import type { CheckRun } from '../../core/verdict-readers';
-import { exactName } from '../portal/names';
 import {
   type AdobeListItem,
   AdobeListReadError,
@@ -21,17 +20,14 @@ import {
   waitBeforeAdobeListBatch,
 } from '../portal/session/list-pages';
 import { adobeDateChecked, causeReasonOf, fetchAdobeContentHistories } from './content-history';
-import { createRejectedLinker } from './rejected-linker';
+import { createRejectedLinker, keepFromLinking } from './rejected-linker';
 
 const PER_PAGE = 100;
 const REASON_CONCURRENCY = 10;
 
-/** What was found in the portfolio since the start. The page asks for each list by itself, for this one first. */
-const namesOnSale = new Set<string>();
-
 export async function scrapeAdobeApproved(page: Page, run: CheckRun): Promise<void> {
   for await (const { number, items, newItems } of readPages(page, 'approved', run)) {
-    for (const { originalName } of items) namesOnSale.add(exactName(originalName));
+    keepFromLinking(items);
     if (newItems.length > 0) setApproval('adobe', idsOf(newItems), 'approved');
     run.onPage({ page: number, newCount: newItems.length });
   }
@@ -47,8 +43,7 @@ export async function scrapeAdobeRejected(page: Page, run: CheckRun): Promise<vo
     adobeStoreRead.batchUpsertRejectedWithDetails(
       ids.map((fileId, index) => ({ fileId, reason: reasons[index], dateChecked })),
     );
-    // A photo that was rejected at first and then accepted is in both lists, under one name.
-    link(newItems.filter(({ originalName }) => !namesOnSale.has(exactName(originalName))));
+    link(newItems);
     run.onPage({ page: number, totalPages: lastPage, newCount: ids.length });
   }
 }

@@ -1,10 +1,9 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
 import { basename } from 'node:path';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
-import { FILE_LEFT_TEXT } from '../../../services/storage/moved-files';
 import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
-import { FILE_GONE_TEXT, stillThere } from '../../core/files/gone-files';
+import { notUploadedText, type OnLeftOut, stillThere } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
 import { overdueAmong, recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
@@ -43,7 +42,7 @@ export interface Delivery {
 }
 
 interface Told {
-  /** Nothing of it is on its way, so it may be sent again at once. */
+  /** Not as a whole. */
   notSent(name: string, detail?: string): void;
   mayArrive(name: string, reason: FailureReason): void;
   sentAgain(name: string): void;
@@ -66,27 +65,27 @@ export async function deliver(
   const told: Told = {
     notSent(name, detail) {
       absent.add(name);
-      settle('adobe', [name]);
       fail(name, { kind: 'upload-failed', detail });
     },
     mayArrive: fail,
     sentAgain: (name) => sentAgain.add(name),
   };
-  const onGone = (path: string) => {
-    told.notSent(basename(path), FILE_LEFT_TEXT);
-    emitFile(emit, basename(path), 'error', { error: FILE_GONE_TEXT });
+  const onLeftOut: OnLeftOut = (path, reason) => {
+    settle('adobe', [basename(path)]);
+    told.notSent(basename(path), reason);
+    emitFile(emit, basename(path), 'error', { error: notUploadedText(reason) });
   };
   const paths = await stillThere(
     'adobe',
     chunk.metas.map(({ absPath }) => absPath),
-    onGone,
+    onLeftOut,
   );
   if (paths.length > 0) {
     const how = route.by === 'sftp' ? 'SFTP' : 'browser';
     emitStage(emit, 'uploading', `${chunk.label}: Uploading ${paths.length} files via ${how}…`);
     const arrived = await (route.by === 'sftp'
       ? bySftp(run, paths, route, told)
-      : byChooser(run, paths, onGone, told));
+      : byChooser(run, paths, onLeftOut, told));
     run.summary.uploaded += arrived.length;
   }
   // After a stop nobody has looked.
@@ -101,28 +100,28 @@ export async function deliver(
 async function byChooser(
   { session, signal, emit, onStep }: AdobeRun,
   paths: string[],
-  onGone: (path: string) => void,
+  onLeftOut: OnLeftOut,
   { mayArrive }: Told,
 ): Promise<string[]> {
-  const gone = new Set<string>();
+  const leftOut = new Set<string>();
   const { uploaded, failed } = await uploadViaBrowser({
     page: session.page,
     paths,
     signal,
     onStep,
-    onGone: (path) => {
-      gone.add(basename(path));
-      onGone(path);
+    onLeftOut: (path, reason) => {
+      leftOut.add(basename(path));
+      onLeftOut(path, reason);
     },
-    onChoosing: (chosen) => {
-      // Nobody is told when they are through.
-      for (const path of chosen) recordLeaving('adobe', path, sameNameKey, true);
+    onLeaving: (leaving) => {
+      // Nobody is told when each is through.
+      for (const path of leaving) recordLeaving('adobe', path, sameNameKey, true);
     },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });
   for (const name of uploaded) emitFile(emit, name, 'uploaded');
   for (const name of failed) {
-    if (gone.has(name) || signal.aborted) continue;
+    if (leftOut.has(name) || signal.aborted) continue;
     mayArrive(name, { kind: 'never-rendered' });
     emitFile(emit, name, 'error', { error: 'Did not appear on portal' });
   }
@@ -143,8 +142,10 @@ async function bySftp(
     if (status === 'completed') counts.succeeded++;
     if (status === 'error') {
       counts.failed++;
-      if (!trace.wroteRemote || trace.wasRefused) notSent(fileName, error);
-      else mayArrive(fileName, { kind: 'upload-failed', detail: error });
+      // Otherwise a part of it may turn up under its name.
+      if (!trace.wroteRemote || trace.wasRefused) settle('adobe', [fileName]);
+      if (trace.mayHaveArrived) mayArrive(fileName, { kind: 'upload-failed', detail: error });
+      else notSent(fileName, error);
     }
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
     emitNews(emit, {

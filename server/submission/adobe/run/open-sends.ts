@@ -119,7 +119,7 @@ export async function settleEarlierSends(
   const transitOf = transitFinder(transitsTo('adobe'));
   settle(
     'adobe',
-    gone.flatMap(({ path }) => transitOf(placeOf(path))?.name ?? []),
+    [...taken, ...gone].flatMap(({ path }) => transitOf(placeOf(path))?.name ?? []),
   );
   if (force) return [...plan];
 

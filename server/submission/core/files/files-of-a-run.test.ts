@@ -9,6 +9,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,6 +40,7 @@ import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './co
 import { takeFiles } from './each-once';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
+import { uploadLimitMs } from './upload-limit';
 
 let folder: string;
 
@@ -222,4 +224,10 @@ it('keeps files that a portal would confuse in different chunks', () => {
     [upper, apart],
   ]);
   expect(cutIntoChunks(paths, shutterstockCollisionKey, 3)).toEqual([[jpg, joined], [png, apart], [upper]]);
+});
+
+it('gives an upload through a page the time that its bytes need on a slow line', async () => {
+  const clip = put('clip.mov');
+  truncateSync(clip, 1e9);
+  expect(await uploadLimitMs([clip])).toBe((300 + 30 + 3200) * 1000);
 });

@@ -96,7 +96,7 @@ async function deliver(
     { agency: 'getty', flow: 'submit', mode, signal, staysOpenOnStop: true },
     async (session) => {
       const { despiteStop } = closeOnStop(session, signal);
-      const logIn = () => loginToGettyEsp(session, { ...credentials, onStatus });
+      const logIn = () => loginToGettyEsp(session, { ...credentials, onStatus, onNoLine: onStatus });
       const login = await logIn();
       if (!login.ok) throw new Error(login.error);
 

@@ -44,8 +44,8 @@ export interface Chunk {
   folder: string;
   contentType: BatchContentType;
   entries: readonly GettyChunkEntry[];
-  /** Taken out of `entries`, and failed: they were no longer on the disk when they were to be uploaded. */
-  gone?: readonly GettyChunkEntry[];
+  /** Taken out of `entries`, and failed: why each could not be uploaded when its turn came. */
+  leftOut: Map<GettyChunkEntry, string>;
   /** Ends its messages, such as " (batch 2/3)". Empty for the only chunk of its type. */
   label: string;
   startedAt: string;

@@ -3,7 +3,7 @@ import { basename, resolve } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { sleep, within } from '../../../lib/waits';
 import { jsClick } from '../../browser/page-steps';
-import { stillThere } from '../../core/files/gone-files';
+import { type OnLeftOut, stillWhole } from '../../core/files/gone-files';
 import { nameKey } from './listing';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
@@ -52,14 +52,14 @@ export async function uploadFilesViaUppy(
   filePaths: readonly string[],
   signal?: AbortSignal,
   onLeaving?: OnLeaving,
-  onGone?: (path: string) => void,
+  onLeftOut?: OnLeftOut,
 ): Promise<UppyUploadResult> {
   const nothing = { uploadedNames: [], failedNames: [], completedNames: [] };
   if (filePaths.length === 0) return nothing;
   await openPond5Page(page, buildMyUploadsUrl(1));
   await assertPond5Session(page);
   const input = await openDashboard(page);
-  const paths = await stillThere('pond5', filePaths, onGone);
+  const paths = await stillWhole('pond5', filePaths, onLeftOut);
   if (paths.length === 0) return nothing;
   const names = paths.map((path) => basename(path));
   onLeaving?.({ complete: [], doubtful: names.slice(0, NEXT_IN_LINE) });

@@ -2,7 +2,7 @@ import { basename, join } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
-import { FILE_GONE_TEXT } from '../../core/files/gone-files';
+import { notUploadedText, type OnLeftOut } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitStage } from '../../core/run-voice';
 import { readSizes } from '../../core/untracked/files';
 import {
@@ -38,9 +38,9 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
   emitStage(emit, 'uploading', `Uploading ${names.length} file(s) to Pond5…`);
   const paths = names.map((name) => join(folder, name));
   // The page, and a human check on it, can take minutes.
-  const onGone = (path: string) => fail(basename(path), FILE_GONE_TEXT);
+  const onLeftOut: OnLeftOut = (path, reason) => fail(basename(path), notUploadedText(reason));
   const sent = await onPortal((page) =>
-    uploadFilesViaUppy(page, paths, signal, leavingNotes(folder), onGone),
+    uploadFilesViaUppy(page, paths, signal, leavingNotes(folder), onLeftOut),
   );
 
   run.sent = sent.uploadedNames;

@@ -77,7 +77,7 @@ export async function sendChunk(
   settleShutterstockChunk({ ...end, mediaType, stopped: signal.aborted });
 
   logResult(run, chunk, result);
-  if (!end.stranded) takeResult(run, chunk, result);
+  if (!end.stranded) takeResult(run, chunk, result, upload.neverWhole.size);
   closeNotes(
     chunk,
     result.files,
@@ -114,9 +114,9 @@ async function uploadWithCsv(
   let chunk = prepared;
   try {
     const csvPath = join(folder, CSV_NAME);
-    const writeCsv = async (shared: readonly string[] = []) => {
+    const writeCsv = async (untold: readonly string[] = []) => {
       const rows = await withLatestTexts(run, prepared.rows);
-      const told = rows.filter(({ filename }) => !shared.includes(filename));
+      const told = rows.filter(({ filename }) => !untold.includes(filename));
       chunk = { ...prepared, rows, csvRowMap: csvRowsOf(told) };
       await writeFile(csvPath, generateShutterstockCsv(told));
     };
@@ -124,10 +124,13 @@ async function uploadWithCsv(
     const generated = `${chunk.labelPrefix}CSV generated: ${chunk.rows.length} rows`;
     log(generated);
     emitStage(run.emit, 'csv-generation', `${generated}.`);
-    const upload = await uploadShutterstockChunk(run, prepared, run.ftps, csvPath, async (sentAgain) => {
+    const upload = await uploadShutterstockChunk(run, prepared, run.ftps, csvPath, async (sent) => {
       // A row fills every card of its name.
       const { records } = await run.gate.readAwaiting(prepared.mediaType);
-      await writeCsv(sharedNames(namesOf(prepared), records, { ...prepared, sentAgain }));
+      await writeCsv([
+        ...sent.neverWhole,
+        ...sharedNames(namesOf(prepared), records, { ...prepared, ...sent }),
+      ]);
     });
     return { ...upload, chunk };
   } finally {
@@ -138,12 +141,13 @@ async function uploadWithCsv(
 function submit(
   run: SendingRun,
   chunk: PreparedChunk,
-  { reachedNames, sentAgain, hasCsvArrived, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
+  { reachedNames, neverWhole, sentAgain, hasCsvArrived, chunkUploadStartedAt, transfers }: ChunkUploadOutcome,
   batchStartedAt: string,
   laterFiles: number,
 ): Promise<GatedBatch> {
   const { gate, emit, signal, dryRun, headless } = run;
-  const { rows, labelPrefix: label, csvRowMap, acceptedIds, uncheckedNames } = chunk;
+  const { labelPrefix: label, csvRowMap, acceptedIds, uncheckedNames } = chunk;
+  const rows = chunk.rows.filter(({ filename }) => !neverWhole.has(filename));
   const isVideo = chunk.mediaType === 'video';
   log(`${label}browser submit: ${rows.length} targets, dryRun=${dryRun}, headless=${headless}`);
   emitStage(
@@ -152,7 +156,7 @@ function submit(
     `${label}${dryRun ? 'DRY RUN: Verifying' : 'Submitting'} ${rows.length} ${mediaNoun(isVideo)}…`,
   );
   return gate.submitBatch(
-    namesOf(chunk),
+    namesOf({ rows }),
     {
       dryRun,
       isVideo,
@@ -175,7 +179,12 @@ function submit(
   );
 }
 
-function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitResult): void {
+function takeResult(
+  run: SendingRun,
+  chunk: PreparedChunk,
+  result: BatchSubmitResult,
+  notUploaded: number,
+): void {
   const { emit, summary, dryRun, folder } = run;
   const { mediaType, uncheckedNames, labelPrefix: label } = chunk;
 
@@ -184,7 +193,7 @@ function takeResult(run: SendingRun, chunk: PreparedChunk, result: BatchSubmitRe
     commitChunk(run, chunk, result.files);
     const deleted = namesWhere(result.files, ({ card }) => card === 'removed').length;
     if (deleted > 0) log(`${label}deleted: ${deleted} stuck files removed from portal`);
-    if (result.success) emitBrowser(emit, label + buildChunkSummary(result, uncheckedNames));
+    if (result.success) emitBrowser(emit, label + buildChunkSummary(result, uncheckedNames, notUploaded));
     emitNews(emit, { type: 'pipeline:batch-submitted', submitted: result.imagesSubmitted, folder });
   }
   summary.skipped += inState(result.files, 'limited').length;

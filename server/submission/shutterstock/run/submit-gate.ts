@@ -98,7 +98,7 @@ export function createShutterstockSubmitGate(options: GateOptions): SubmitGate {
       });
       signal.throwIfAborted();
       const onLoginWindow = () => onStatus(line);
-      if ((await ensureShutterstockLoggedIn(session, { onLoginWindow })).ok) return true;
+      if ((await ensureShutterstockLoggedIn(session, { onNoLine: onStatus, onLoginWindow })).ok) return true;
     } catch (error) {
       if (!signal.aborted && !(session && (await isGoneSoon(session)))) throw error;
     }

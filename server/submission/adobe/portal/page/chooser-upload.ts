@@ -1,21 +1,23 @@
 /* Delivery for accounts without SFTP. The drop zone ignores a file input set by a script: it takes the real chooser. */
 import { basename, resolve } from 'node:path';
-import type { ElementHandle, Page } from 'puppeteer-core';
+import type { ElementHandle, HTTPRequest, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
-import { stillThere } from '../../../core/files/gone-files';
+import { type OnLeftOut, stillWhole } from '../../../core/files/gone-files';
+import { uploadLimitMs } from '../../../core/files/upload-limit';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import type { StepReporter } from '../batch-result';
 import { exactName } from '../names';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
-import { log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
+import { isGone, log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
 
 declare const document: DomParent;
 
 const DEFAULT_BROWSER_CHUNK = 25;
+const LOOK_AGAIN_MS = 3000;
 /** A text key, which the page words. */
 const ADOBE_UPLOAD_SUSPENDED_CODE = 'submission.adobe.uploadSuspended';
 
@@ -29,10 +31,10 @@ interface BrowserUploadOptions {
   chunkSize?: number;
   signal?: AbortSignal;
   onStep?: StepReporter;
-  /** Just before these are handed to the page. */
-  onChoosing?(paths: readonly string[]): void;
-  /** No longer on the disk when its turn came. It is not handed over, and counts as failed. */
-  onGone?(path: string): void;
+  /** Just before these are handed to the page, and again when it has sent them. */
+  onLeaving?(paths: readonly string[]): void;
+  /** Of those that were gone or unfinished when their turn came. They are not handed over, and count as failed. */
+  onLeftOut?: OnLeftOut;
   onProgress?(progress: { completed: number; total: number; succeeded: number; failed: number }): void;
 }
 
@@ -44,10 +46,13 @@ export async function uploadViaBrowser(
   options: BrowserUploadOptions,
 ): Promise<{ uploaded: string[]; failed: string[] }> {
   const names = options.paths.map((path) => basename(path));
-  const arrived = await deliver(options).catch((error: unknown) => {
-    if (options.signal?.aborted) return new Set<string>();
-    throw error;
-  });
+  const { sending, end } = followSends(options.page);
+  const arrived = await deliver(options, sending)
+    .catch((error: unknown) => {
+      if (options.signal?.aborted) return new Set<string>();
+      throw error;
+    })
+    .finally(end);
   const uploaded = names.filter((name) => arrived.has(exactName(name)));
   const failed = names.filter((name) => !arrived.has(exactName(name)));
   const total = names.length;
@@ -56,7 +61,7 @@ export async function uploadViaBrowser(
   return { uploaded, failed };
 }
 
-async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
+async function deliver(options: BrowserUploadOptions, sending: Sending): Promise<Set<string>> {
   const { page, paths, chunkSize = DEFAULT_BROWSER_CHUNK, signal, onStep } = options;
   const countTiles = () =>
     page.evaluate((tile) => [...document.querySelectorAll(tile)].length, ADOBE_TILE_PRESENCE_SELECTOR);
@@ -71,16 +76,19 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
     await pause(1500, signal);
     const baseline = await countTiles();
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
-    const chunk = await stillThere('adobe', planned, options.onGone);
+    const chunk = await stillWhole('adobe', planned, options.onLeftOut);
     if (chunk.length === 0) continue;
-    options.onChoosing?.(chunk);
+    options.onLeaving?.(chunk);
     await chooseFiles(page, chunk);
     // The count only ends the wait early. The reloaded page decides.
     await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {
-      everyMs: 3000,
+      everyMs: LOOK_AGAIN_MS,
       timeoutMs: Math.max(60_000, 4000 * chunk.length),
       signal,
     });
+    // Late tiles of earlier files may have made up the number.
+    await waitForSilence(page, sending, chunk, signal);
+    options.onLeaving?.(chunk);
   }
 
   throwIfStopped(signal);
@@ -89,6 +97,40 @@ async function deliver(options: BrowserUploadOptions): Promise<Set<string>> {
   const listed = await readListedNames(page);
   for (const name of await readUploadIssueNames(page, signal)) listed.delete(name);
   return listed;
+}
+
+/** The requests under way by which the page may be sending files. */
+type Sending = ReadonlySet<HTTPRequest>;
+
+function followSends(page: Page): { sending: Sending; end(): void } {
+  const sending = new Set<HTTPRequest>();
+  const onStart = (request: HTTPRequest) => {
+    if (request.method() !== 'GET') sending.add(request);
+  };
+  const onEnd = (request: HTTPRequest) => void sending.delete(request);
+  page.on('request', onStart).on('requestfinished', onEnd).on('requestfailed', onEnd);
+  return {
+    sending,
+    end: () => void page.off('request', onStart).off('requestfinished', onEnd).off('requestfailed', onEnd),
+  };
+}
+
+/** A clip takes longer than any wait for tiles, and the reload would break its upload off. */
+async function waitForSilence(
+  page: Page,
+  sending: Sending,
+  paths: readonly string[],
+  signal?: AbortSignal,
+): Promise<void> {
+  let wasSilent = false;
+  const isOver = () => {
+    // It is silent between two files as well, and before the first.
+    const isSilent = sending.size === 0;
+    const isSilentStill = isSilent && wasSilent;
+    wasSilent = isSilent;
+    return isSilentStill || isGone(page);
+  };
+  await pollUntil(isOver, { everyMs: LOOK_AGAIN_MS, timeoutMs: await uploadLimitMs(paths), signal });
 }
 
 async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {

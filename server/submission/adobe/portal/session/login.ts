@@ -2,7 +2,7 @@
 import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { type PortalSession, withSession } from '../../../browser/session';
-import { signIn } from '../../../browser/sign-in';
+import { type SignInOptions, signIn } from '../../../browser/sign-in';
 import { PORTAL_URLS } from '../urls';
 import { adobeSignInRules } from './sign-in-rules';
 
@@ -20,7 +20,7 @@ export type AdobeLoginCode = keyof typeof ADOBE_LOGIN_ERRORS;
 export type AdobeLoginResult =
   { ok: true; confirmed: boolean } | { ok: false; code: AdobeLoginCode; error: string };
 
-interface AdobeLoginOptions {
+interface AdobeLoginOptions extends Pick<SignInOptions, 'onNoLine'> {
   targetUrl?: string;
   allowVisible?: boolean;
   /** Told when a window takes the place of the hidden browser. */
@@ -50,7 +50,7 @@ const NOT_CONFIRMED =
 
 export async function ensureAdobeLoggedIn(
   session: PortalSession,
-  { targetUrl, allowVisible = true, onModeSwitch }: AdobeLoginOptions = {},
+  { targetUrl, allowVisible = true, onNoLine, onModeSwitch }: AdobeLoginOptions = {},
 ): Promise<AdobeLoginResult> {
   let wasConfirmed = false;
   const rules = adobeSignInRules(targetUrl, () => {
@@ -58,6 +58,7 @@ export async function ensureAdobeLoggedIn(
   });
   const entry = await signIn(session, rules, {
     allowWindow: allowVisible,
+    onNoLine,
     onStage: (stage) => stage === 'window' && session.mode === 'headless' && onModeSwitch?.(),
   });
   if (entry.outcome === 'signed-in') return { ok: true, confirmed: entry.confirmed };

@@ -42,6 +42,8 @@ export async function signInForUploads(session: PortalSession, onStep?: StepRepo
   onStep?.('navigate', 'Navigating to uploads page…');
   const login = await ensureAdobeLoggedIn(session, {
     targetUrl: PORTAL_URLS.uploads,
+    // Who has nobody to tell of the wait is answered at once.
+    onNoLine: onStep && ((text) => onStep('navigate', text)),
     onModeSwitch: () => onStep?.('navigate', 'Login required — opening visible browser…'),
   });
   if (!login.ok) throw new Error(login.error);

@@ -7,6 +7,8 @@ import { errorText } from '../../../../lib/error-text';
 import type { CleanupTarget, StepReporter } from '../../portal/batch-result';
 import { leftOnAdobeLine, planSurplusDeletion } from '../../portal/leftovers';
 import type { AdobeBatchExecutor } from '../../portal/requests/executor';
+import { readAdobeListEntries } from '../../portal/requests/list-entries';
+import { readAdobeUploadsForBatch } from '../../portal/requests/lists';
 import { logApi } from '../../portal/requests/log';
 import type { IdentifiedFile, SurplusCopy } from '../../portal/requests/save-payload';
 import { deleteAdobeContent } from '../../portal/requests/write-station';
@@ -47,17 +49,22 @@ export async function deleteSurplusCopies(cleanUp: CleanUp, surplus: readonly Su
       'cleanup',
       `Extra copies left on Adobe (their same-name check was not clean): ${logOnly.join(', ')}`,
     );
-  if (toDelete.length === 0 || signal?.aborted) return;
-  onStep('cleanup', `Removing ${toDelete.length} extra same-name copy(ies) from the portal…`);
-  const outcome = await deleteAdobeContent(exec, toDelete);
+  const copies = await stillWaiting(cleanUp, toDelete);
+  if (copies.length === 0 || signal?.aborted) return;
+  onStep('cleanup', `Removing ${copies.length} extra same-name copy(ies) from the portal…`);
+  const outcome = await deleteAdobeContent(exec, copies);
   logApi(
     `surplus delete: ${outcome.kind === 'done' ? `removed ${outcome.deletedIds.length}` : outcome.kind}`,
   );
 }
 
-async function clearAdobeFilesFromPortal(cleanUp: CleanUp, files: IdentifiedFile[]): Promise<Set<string>> {
+async function clearAdobeFilesFromPortal(
+  cleanUp: CleanUp,
+  failed: readonly IdentifiedFile[],
+): Promise<Set<string>> {
   const { exec, signal, onStep } = cleanUp;
   const removed = new Set<string>();
+  const files = await stillWaiting(cleanUp, failed);
   if (files.length === 0 || signal?.aborted) return removed;
   onStep('cleanup', `Removing ${files.length} failed file(s) from the portal…`);
   const outcome = await deleteAdobeContent(exec, files);
@@ -80,4 +87,20 @@ async function clearAdobeFilesFromPortal(cleanUp: CleanUp, files: IdentifiedFile
     logApi(`cleanup after failure did not complete: ${errorText(error)}`);
   }
   return removed;
+}
+
+/**
+ * Without those that the user has submitted or deleted meanwhile. All, if the list cannot be read: those that stay bar
+ * the next run.
+ */
+async function stillWaiting<Copy extends { id: number }>(
+  { exec, signal }: CleanUp,
+  copies: readonly Copy[],
+): Promise<Copy[]> {
+  if (copies.length === 0 || signal?.aborted) return [];
+  const ids = copies.map(({ id }) => String(id));
+  const listing = await readAdobeUploadsForBatch(exec, ids, ({ id }) => String(id));
+  if (listing.kind !== 'ok') return [...copies];
+  const listed = new Set(readAdobeListEntries(listing.body).map(({ id }) => id));
+  return copies.filter(({ id }) => listed.has(id));
 }

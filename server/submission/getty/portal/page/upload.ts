@@ -1,19 +1,15 @@
 /* Files through the batch page's own upload control. */
-import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
+import { uploadLimitMs } from '../../../core/files/upload-limit';
 import { log } from '../log';
 import { BATCH_SEL, CARD_FILE_NAME_SEL, CARD_MARKERS, CARD_SEL, SKELETON_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
 import { appears, type BatchPage, countMatches, isAtBatch, reload } from './steps';
 
-const UPLOAD_TIMEOUT_MS = 300_000;
-const VIDEO_EXTRA_PER_FILE_MS = 30_000;
-/** 2.5 Mbit/s. */
-const SLOWEST_BYTES_PER_SECOND = 312_500;
 const INITIAL_WAIT_MS = 10_000;
 const SKELETON_STABLE_MS = 10_000;
 const SKELETON_POLL_MS = 15_000;
@@ -21,19 +17,11 @@ const POST_UPLOAD_DELAY_MS = 10_000;
 
 declare const document: DomParent;
 
-/** The reload that follows ends the page's own uploads, so this must be enough for a slow line. */
-export function uploadLimitMs(sizes: readonly number[], isVideo: boolean): number {
-  const bytes = sizes.reduce((sum, size) => sum + size, 0);
-  const forVideos = isVideo ? sizes.length * VIDEO_EXTRA_PER_FILE_MS : 0;
-  return UPLOAD_TIMEOUT_MS + forVideos + Math.ceil(bytes / SLOWEST_BYTES_PER_SECOND) * 1000;
-}
-
 /** Hands the files over, waits until the portal has taken them in, and reloads. */
 export async function uploadFiles(
   batch: BatchPage,
   filePaths: readonly string[],
   onStep: (message: string) => void,
-  isVideo: boolean,
   signal: AbortSignal,
 ): Promise<void> {
   if (filePaths.length === 0) return log('No files to upload — skipping');
@@ -42,9 +30,9 @@ export async function uploadFiles(
   if (!isAtBatch(batch)) await reload(batch, 'domcontentloaded');
   const input: ElementHandle | null = await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
   if (!input) throw new Error('File upload input not found on batch page');
-  const limitMs = uploadLimitMs(await Promise.all(filePaths.map(sizeOf)), isVideo);
+  const limitMs = await uploadLimitMs(filePaths);
   await input.uploadFile(...filePaths.map((path) => resolve(path)));
-  log(`Upload limit: ${limitMs / 1000}s${isVideo ? ` (${filePaths.length} video file(s))` : ''}`);
+  log(`Upload limit: ${limitMs / 1000}s`);
   const deadline = Date.now() + limitMs;
 
   // A small file may have its card before a placeholder was seen.
@@ -93,13 +81,6 @@ async function waitForPlaceholdersToGo(
     await sleep(SKELETON_POLL_MS, signal);
     signal.throwIfAborted();
   }
-}
-
-function sizeOf(path: string): Promise<number> {
-  return stat(path).then(
-    ({ size }) => size,
-    () => 0,
-  );
 }
 
 function refusedInPage(marker: string, card: string, name: string): string[] {

@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { failIfLeft } from '../../../../services/storage/moved-files';
 import { type Emit, emitFile, emitNews } from '../../../core/run-voice';
+import { UNFINISHED_TEXT, watchClips } from '../../../transfer/unfinished-clips';
 import { accessOf } from '../../portal/api/esp-request';
 import { uploadSingleFile } from '../../portal/api/media-upload';
 import { logAs } from '../../portal/log';
@@ -34,11 +35,13 @@ export async function uploadFilesViaApi(
   const access = await accessOf(page, signal);
   log(`Cookie extracted (${access.cookie.length} characters)`);
 
+  const isUnfinished = watchClips(filePaths);
   const upload = async (path: string) => {
     const fileName = basename(path);
     emitFile(emit, fileName, 'uploading');
     try {
       failIfLeft('getty', path);
+      if (await isUnfinished(path)) throw new Error(UNFINISHED_TEXT);
       await uploadSingleFile(access, batchId, path);
       succeeded.push(path);
       emitFile(emit, fileName, 'uploaded');

@@ -54,6 +54,7 @@ export async function processChunk(
     folder: run.options.folder,
     contentType,
     entries,
+    leftOut: new Map(),
     label,
     startedAt,
     batchId: '',

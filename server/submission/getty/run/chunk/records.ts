@@ -42,7 +42,10 @@ export function recordOutcome(
       emitFile(emit, entry.file, 'stamped');
     } else {
       logRun(`Not confirmed as Awaiting review: ${entry.file}`);
-      failFile(chunk, entry, chunk.heldBack.get(entry.absPath) ?? 'Not confirmed as Awaiting review');
+      // After a click the field may have come by then.
+      const missing = chunk.clicked.includes(entry) ? undefined : chunk.missing.get(entry.absPath);
+      const reason = missing ? `Not submitted — ${missing}` : 'Not confirmed as Awaiting review';
+      failFile(chunk, entry, chunk.heldBack.get(entry.absPath) ?? reason);
     }
   }
   if (stored) emitBrowser(emit, `Stored ${stored.fileIdCount} Getty file IDs${chunk.label}`, 'submit');
@@ -81,11 +84,12 @@ function buildGettyHistoryRecord(
   confirmed: readonly GettyChunkEntry[],
   whyNot: string,
 ): ChunkRow {
-  const { entries, gone = [] } = chunk;
+  const { entries, leftOut } = chunk;
   const unconfirmed = entries.filter((entry) => !confirmed.includes(entry));
-  const failed = [...unconfirmed, ...gone];
+  const failed = [...unconfirmed, ...leftOut.keys()];
   const causes = groupBy(failed, (entry) => {
-    if (gone.includes(entry)) return 'renamed, moved or deleted before the upload';
+    const unready = leftOut.get(entry);
+    if (unready) return `not uploaded — ${unready}`;
     const held = chunk.heldBack.get(entry.absPath);
     return held ? `held back — ${held}` : whyNot;
   });
@@ -95,7 +99,7 @@ function buildGettyHistoryRecord(
   });
   return {
     batch_type: chunk.contentType,
-    file_count: entries.length + gone.length,
+    file_count: entries.length + leftOut.size,
     submitted: confirmed.length,
     failed: failed.length,
     skipped: 0,

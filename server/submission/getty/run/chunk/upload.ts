@@ -1,5 +1,5 @@
 import { errorText } from '../../../../lib/error-text';
-import { FILE_GONE_TEXT, stillThere } from '../../../core/files/gone-files';
+import { notUploadedText, stillWhole } from '../../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { reload } from '../../portal/page/steps';
@@ -11,7 +11,7 @@ import { clearOwnStatus } from './records';
 /** Whatever the API does not deliver goes through the page. */
 export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> {
   const { entries, failed } = chunk;
-  const left = await dropGone(chunk, useApi ? await runApiUpload(chunk) : entries);
+  const left = await dropUnready(chunk, useApi ? await runApiUpload(chunk) : entries);
   chunk.signal.throwIfAborted();
   if (left.length > 0) await runBrowserUpload(chunk, left);
   else if (chunk.entries.length > 0) {
@@ -29,17 +29,19 @@ export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> 
   });
 }
 
-/** Gives those of `wanted` that are still on the disk. No later step waits for the others. */
-async function dropGone(chunk: Chunk, wanted: readonly GettyChunkEntry[]): Promise<GettyChunkEntry[]> {
-  const present = await stillThere('getty', pathsOf(wanted));
-  const gone = wanted.filter(({ absPath }) => !present.includes(absPath));
-  for (const entry of gone) {
-    logRun(`${entry.file} is gone from the disk`);
-    failFile(chunk, entry, FILE_GONE_TEXT);
+/** Gives those of `wanted` that are on the disk, and whole. No later step waits for the others. */
+async function dropUnready(chunk: Chunk, wanted: readonly GettyChunkEntry[]): Promise<GettyChunkEntry[]> {
+  const reasons = new Map<string, string>();
+  await stillWhole('getty', pathsOf(wanted), (path, reason) => reasons.set(path, reason));
+  for (const entry of wanted) {
+    const reason = reasons.get(entry.absPath);
+    if (!reason) continue;
+    logRun(`${entry.file} is left out: ${reason}`);
+    failFile(chunk, entry, notUploadedText(reason));
+    chunk.leftOut.set(entry, reason);
   }
-  chunk.gone = gone;
-  chunk.entries = chunk.entries.filter((entry) => !gone.includes(entry));
-  return wanted.filter((entry) => !gone.includes(entry));
+  chunk.entries = chunk.entries.filter((entry) => !chunk.leftOut.has(entry));
+  return wanted.filter((entry) => !chunk.leftOut.has(entry));
 }
 
 /** Gives the files that it did not deliver. */
@@ -72,7 +74,7 @@ async function runBrowserUpload(chunk: Chunk, entries: readonly GettyChunkEntry[
   const onStep = (message: string) => emitBrowser(emit, message, 'navigate');
   logRun(`Browser upload: uploading ${entries.length} file(s)…`);
   onStep(`Uploading ${entries.length} file(s) via browser${chunk.label}…`);
-  await uploadFiles(chunk, pathsOf(entries), onStep, chunk.contentType === 'video', signal);
+  await uploadFiles(chunk, pathsOf(entries), onStep, signal);
   const refused = (await detectFailedUploads(page)).map((name) => entryNamed(chunk, name));
   await recordAgencyPage(page, { agency: 'getty', step: 'upload-page' });
   for (const entry of entries) {

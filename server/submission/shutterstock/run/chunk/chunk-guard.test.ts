@@ -5,14 +5,12 @@ import { closeDatabase } from '../../../../services/storage/database';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emptySummary } from '../../../core/run-voice';
 import { rememberedKeys } from '../../../core/same-name/portal-session-memory';
-import { RECONNECT_FAILED_ERROR } from '../../../transfer/upload-contract';
 import type { AwaitingRead } from '../../portal/awaiting-read';
 import type { BatchFile } from '../../portal/batch-files';
 import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
 import { prepareShutterstockChunk } from './chunk-prepare';
 import { type Settlement, settleShutterstockChunk } from './chunk-settle';
-import { createUploadRecorder } from './chunk-upload';
 
 const NAME = 'a.b.jpg';
 const MINUTE = 60_000;
@@ -180,16 +178,4 @@ it.each<[string, AwaitingRead[], number]>([
 ])('lets no file go over a card %s', async (_, lists, refused) => {
   const errors = await prepareChunks(['first.jpg', NAME], () => lists.shift() ?? listOf());
   expect(errors).toEqual(Array(refused).fill(expect.stringContaining('already has an unsubmitted file')));
-});
-
-it('trusts that a failed upload left nothing only when no attempt had a connection', () => {
-  const recorder = createUploadRecorder(() => {});
-  const errors = [
-    ['a', RECONNECT_FAILED_ERROR],
-    ['b', 'ECONNRESET'],
-    ['b', RECONNECT_FAILED_ERROR],
-  ] as const;
-  for (const [fileName, error] of errors)
-    recorder.onProgress({ fileName, error, status: 'error', attempt: 1 });
-  expect(recorder.noByteFailures(['a', 'b', 'c'])).toEqual(['a']);
 });

@@ -1,4 +1,3 @@
-import { FILE_LEFT_TEXT } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
 import { recordLeaving, settle } from '../../../core/same-name/portal-session-memory';
@@ -9,12 +8,9 @@ import {
   neverConnected,
   shutterstockFtpsConnectFailure,
 } from '../../../transfer/transfer-login-errors';
-import { UNFINISHED_TEXT } from '../../../transfer/unfinished-clips';
 import {
-  ALL_CONNECTIONS_REJECTED_ERROR,
   DEFAULT_CONCURRENCY,
   type ProgressCallback,
-  RECONNECT_FAILED_ERROR,
   type UploadProgress,
 } from '../../../transfer/upload-contract';
 import { log } from '../../portal/log';
@@ -28,7 +24,10 @@ import type { PreparedChunk } from './chunk-prepare';
 /** The CSV is in none of the lists. */
 export interface ChunkUploadOutcome {
   reachedNames: string[];
-  uploadFailedNames: string[];
+  /** By name, in the words of the last error. None after a stop. */
+  failures: ReadonlyMap<string, string | undefined>;
+  /** Those of the failed that never left whole. What has their name at the portal is not ours. */
+  neverWhole: ReadonlySet<string>;
   /** Those of the failed of which not even a part can arrive. */
   noByteFailures: string[];
   /** Those that may have landed twice. */
@@ -45,7 +44,7 @@ export async function uploadShutterstockChunk(
   chunk: PreparedChunk,
   config: FtpsConfig,
   csvPath: string,
-  writeCsv: (sentAgain: ReadonlySet<string>) => Promise<void>,
+  writeCsv: (upload: Pick<ChunkUploadOutcome, 'neverWhole' | 'sentAgain'>) => Promise<void>,
 ): Promise<ChunkUploadOutcome> {
   const { rows, mediaType, labelPrefix } = chunk;
   emitStage(
@@ -57,21 +56,27 @@ export async function uploadShutterstockChunk(
   log(`${labelPrefix}FTPS upload: ${rows.length} files, concurrency=${concurrency}`);
   const chunkUploadStartedAt = Date.now();
   const copies = createCopyNotes(chunk, chunkUploadStartedAt, dryRun);
-  const sentAgain = new Set<string>();
-  const recorder = createUploadRecorder(({ fileName, status, attempt, error, wasSentAgain }) => {
-    if (wasSentAgain) sentAgain.add(fileName);
+  const failures = new Map<string, string | undefined>();
+  const [neverWhole, noByte, sentAgain] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  const onProgress: ProgressCallback = ({ fileName, status, attempt, error, ...trace }) => {
     const row = rows.find(({ filename }) => filename === fileName);
+    if (trace.wasSentAgain) sentAgain.add(fileName);
+    if (row && status === 'error') {
+      failures.set(fileName, signal.aborted ? undefined : error);
+      if (!trace.mayHaveArrived) neverWhole.add(fileName);
+      if (!trace.wroteRemote) noByte.add(fileName);
+    }
     if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
     if (row) copies.onProgress(row, status);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
-  });
+  };
 
   const paths = rows.map(({ absPath }) => absPath);
-  const upload = await uploadWithCsvDelay(config, paths, csvPath, recorder.onProgress, {
+  const upload = await uploadWithCsvDelay(config, paths, csvPath, onProgress, {
     concurrency,
     signal,
     holder: SHUTTER_AGENCY,
-    writeCsv: () => writeCsv(sentAgain),
+    writeCsv: () => writeCsv({ neverWhole, sentAgain }),
   });
   const check = {
     attempted: rows.length,
@@ -85,7 +90,6 @@ export async function uploadShutterstockChunk(
   const { succeeded, failed, connectedWorkers, rejectedWorkers } = upload;
   const isMedium = (name: string) => !name.endsWith('.csv');
   const reachedNames = succeeded.filter(isMedium);
-  const uploadFailedNames = failed.filter(isMedium);
   summary.uploaded += reachedNames.length;
   summary.failed += failed.length;
   const workers = `${connectedWorkers}/${concurrency}`;
@@ -100,11 +104,11 @@ export async function uploadShutterstockChunk(
     );
   }
   for (const name of reachedNames) emitFile(emit, name, 'uploaded');
-  const noByteFailures = recorder.noByteFailures(uploadFailedNames);
   return {
     reachedNames,
-    uploadFailedNames,
-    noByteFailures,
+    failures,
+    neverWhole,
+    noByteFailures: [...noByte],
     sentAgain,
     hasCsvArrived: succeeded.some((name) => !isMedium(name)),
     chunkUploadStartedAt,
@@ -130,21 +134,5 @@ function createCopyNotes(chunk: PreparedChunk, startedAt: number, areForUser: bo
         transfers.set(filename, { from: begun.get(filename) ?? now, until: now });
       noteArrival({ absPath, filename, mediaType, since, transfer: transfers.get(filename) });
     },
-  };
-}
-
-/** Goes by the errors alone: a file reports "uploading" before its connection is tested. */
-export function createUploadRecorder(forward: ProgressCallback) {
-  const errors = new Map<string, string[]>();
-  const movedNothing = (error: string) =>
-    [RECONNECT_FAILED_ERROR, ALL_CONNECTIONS_REJECTED_ERROR, FILE_LEFT_TEXT, UNFINISHED_TEXT].includes(error);
-  return {
-    onProgress(progress: UploadProgress) {
-      const { fileName, error } = progress;
-      if (error) errors.set(fileName, [...(errors.get(fileName) ?? []), error]);
-      forward(progress);
-    },
-    noByteFailures: (failed: readonly string[]) =>
-      failed.filter((name) => errors.get(name)?.every(movedNothing)),
   };
 }

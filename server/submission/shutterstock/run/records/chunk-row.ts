@@ -4,33 +4,37 @@ import { describeFailureForFeed } from '../../../core/failure-reason-text';
 import { emitFile } from '../../../core/run-voice';
 import { type BatchFiles, inState, isUnsent, namesWhere } from '../../portal/batch-files';
 import type { BatchSubmitResult } from '../../portal/batch-result';
-import type { Chunk, Run } from '../run-state';
+import { type Chunk, namesOf, type Run } from '../run-state';
 import { ABORTED } from '../submit/submit-options';
 
 interface ChunkEnd {
   result: BatchSubmitResult;
   stranded: boolean;
-  uploadFailedNames: readonly string[];
+  /** Of the upload, each with its error. */
+  failures: ReadonlyMap<string, string | undefined>;
+  /** Those of them that had no part in the submit. */
+  neverWhole: ReadonlySet<string>;
   batchStartedAt: string;
 }
 
 /** The history row of a chunk that reached the submit, and its failures in the feed and the summary. After the commit. */
 export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
-  const { result, uploadFailedNames } = end;
+  const { result, failures } = end;
   const { files, imagesSubmitted, error = result.refusalReason } = result;
   const limited = inState(files, 'limited');
   const paths = new Map(chunk.rows.map(({ filename, absPath }) => [filename, absPath]));
   const pathOf = (name: string) => paths.get(name) ?? name;
   const unsent = namesWhere(files, isUnsent);
-  const failedNames = failedNamesOf(unsent, end, run.dryRun);
-  const reasons = buildFailureReasons(failedNames, pathOf, files, uploadFailedNames);
+  const failed = new Set([...end.neverWhole, ...failedNamesOf(unsent, end, run.dryRun)]);
+  const failedNames = namesOf(chunk).filter((name) => failed.has(name));
+  const reasons = buildFailureReasons(failedNames, pathOf, files, failures);
 
   for (const name of result.error === ABORTED ? [] : failedNames) {
     const reason = reasons[pathOf(name)];
     if (reason) emitFile(run.emit, name, 'error', { error: describeFailureForFeed(reason) });
   }
   // The upload has counted its own.
-  run.summary.failed += unsent.filter((name) => !uploadFailedNames.includes(name)).length;
+  run.summary.failed += unsent.filter((name) => !failures.has(name)).length;
   recordChunk(run, {
     batch_type: chunk.mediaType,
     started_at: end.batchStartedAt,
@@ -68,15 +72,14 @@ function buildFailureReasons(
   failedNames: readonly string[],
   pathOf: (name: string) => string,
   files: BatchFiles,
-  uploadFailedNames: readonly string[],
+  failures: ChunkEnd['failures'],
 ): Record<string, FailureReason> {
   return Object.fromEntries(
     failedNames.flatMap((name) => {
       // The submit never learns why a file did not arrive.
-      const hasArrived = !uploadFailedNames.includes(name);
-      const reason: FailureReason | undefined = hasArrived
-        ? files.get(name)?.reason
-        : { kind: 'upload-failed' };
+      const reason: FailureReason | undefined = failures.has(name)
+        ? { kind: 'upload-failed', detail: failures.get(name) }
+        : files.get(name)?.reason;
       return reason ? [[pathOf(name), reason]] : [];
     }),
   );

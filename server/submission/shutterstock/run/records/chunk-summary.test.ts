@@ -3,7 +3,7 @@ import type { BatchFile } from '../../portal/batch-files';
 import { type BatchSubmitResult, emptyBatchResult } from '../../portal/batch-result';
 import { buildChunkSummary } from './chunk-summary';
 
-it.each<[Record<string, Partial<BatchFile>>, Partial<BatchSubmitResult>, string]>([
+it.each<[Record<string, Partial<BatchFile>>, Partial<BatchSubmitResult>, string, number?]>([
   [
     { b: { state: 'limited', card: 'removed' }, c: { card: 'left' } },
     {},
@@ -17,11 +17,12 @@ it.each<[Record<string, Partial<BatchFile>>, Partial<BatchSubmitResult>, string]
   [
     { b: { reason: { kind: 'same-name-on-portal' } } },
     { resolutionIncomplete: true, refusalReason: 'busy.' },
-    '1 held back — another card on Shutterstock has the same name, 2 not confirmed (the confirmation read failed), reason: busy',
+    '1 held back — another card on Shutterstock has the same name, 2 not confirmed (the confirmation read failed), 1 not uploaded, reason: busy',
+    1,
   ],
-])('counts each file once: %j', (files, fields, rest) => {
+])('counts each file once: %j', (files, fields, rest, notUploaded = 0) => {
   const result = { ...emptyBatchResult([...'abcd']), imagesSubmitted: 1, ...fields };
   for (const [name, file] of Object.entries({ a: { state: 'submitted' }, ...files }))
     Object.assign(result.files.get(name) ?? {}, file);
-  expect(buildChunkSummary(result, ['c'])).toBe(`1 submitted, ${rest}.`);
+  expect(buildChunkSummary(result, ['c'], notUploaded)).toBe(`1 submitted, ${rest}.`);
 });

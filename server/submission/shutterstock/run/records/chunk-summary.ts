@@ -17,8 +17,12 @@ const ENDS = {
   notFound: "not submitted (not found on Shutterstock's Not submitted page)",
 };
 
-/** One line that says what became of every file of a chunk. */
-export function buildChunkSummary(result: BatchSubmitResult, uncheckedNames: readonly string[]): string {
+/** One line that says what became of every file of a chunk. The result lacks those that were not uploaded. */
+export function buildChunkSummary(
+  result: BatchSubmitResult,
+  uncheckedNames: readonly string[],
+  notUploaded: number,
+): string {
   const { files, refusalReason, resolutionIncomplete } = result;
   const endOf = (file: BatchFile, isUnchecked: boolean): keyof typeof ENDS | 'submitted' => {
     const { state, card } = file;
@@ -36,6 +40,7 @@ export function buildChunkSummary(result: BatchSubmitResult, uncheckedNames: rea
     const count = ends.filter((one) => one === end).length;
     return count > 0 ? `${count} ${text}` : [];
   });
+  if (notUploaded > 0) parts.push(`${notUploaded} not uploaded`);
   if (refusalReason) parts.push(`reason: ${refusalReason.replace(/\.$/, '')}`);
   return `${[`${result.imagesSubmitted} submitted`, ...parts].join(', ')}.`;
 }

@@ -40,6 +40,8 @@ export interface Attempting extends SubmitOptions {
   uninterrupted: Uninterrupted;
   trimScope: TrimScope;
   serverOffsetMs: number | null;
+  /** By name, the card of this upload, where it is known. */
+  ownRecordIds: Map<string, string>;
   /** Each attempt enters here what it learns of a file, at once: it holds whatever ends the batch. */
   files: BatchFiles;
 }
@@ -81,7 +83,7 @@ export async function attemptSubmit(
   found.carried = null;
   found.baseline ??= before;
   // They have no card to tick. Left pending, each would pass for a refusal until the search gives up.
-  const late = captureGone(files, inState(files, 'unconfirmed'), found.baseline, before);
+  const late = captureGone(batch, inState(files, 'unconfirmed'), found.baseline, before);
   if (late.length > 0) return { accepted: late, limitHit: false };
 
   onStep('select-batch', `Selecting ${names.length} ${mediaNoun(isVideo)}…`);
@@ -122,12 +124,13 @@ export async function attemptSubmit(
  * After the last attempt. A file that the portal took while its list lagged looks refused: it would be called failed,
  * and be sent again. So a refusal without a notice stands only if the card is still there.
  */
-export async function doubtSilentRefusals({ page, isVideo, files, signal }: Attempting): Promise<void> {
+export async function doubtSilentRefusals(batch: Attempting): Promise<void> {
+  const { page, isVideo, files, signal } = batch;
   const refused = namesWhere(files, ({ state, doubt }) => state === 'tried' && doubt !== undefined);
   if (refused.length === 0) return;
   const index = signal.aborted ? null : await readIngestedIndex(page, isVideo);
   for (const name of refused) {
-    const isThere = index?.has(shutterstockNameKey(name)) && files.get(name)?.doubt !== 'announced';
+    const isThere = cardsOf(batch, name, index).length > 0 && files.get(name)?.doubt !== 'announced';
     if (!isThere) change(files, name, { state: 'unconfirmed' });
   }
 }
@@ -185,21 +188,30 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
   return true;
 }
 
-/** Those of the names that the one list held and the other lacks. A list that was not read proves nothing. */
+/**
+ * Those of the names whose card the one list held and the other lacks: the user may make another of the name meanwhile.
+ * A list that was not read proves nothing.
+ */
 function captureGone(
-  files: BatchFiles,
+  batch: Attempting,
   names: string[],
   before: IngestedIndex | null,
   after: IngestedIndex | null,
 ) {
-  const gone: string[] = [];
-  for (const name of names) {
-    const recordIds = before?.get(shutterstockNameKey(name))?.map(({ id }) => id);
-    if (!recordIds || !after || after.has(shutterstockNameKey(name))) continue;
-    change(files, name, { state: 'submitted', recordIds });
-    gone.push(name);
-  }
-  return gone;
+  return names.filter((name) => {
+    const recordIds = cardsOf(batch, name, before);
+    const left = cardsOf(batch, name, after);
+    const isGone = after && recordIds.length > 0 && !recordIds.some((id) => left.includes(id));
+    if (isGone) change(batch.files, name, { state: 'submitted', recordIds });
+    return isGone;
+  });
+}
+
+/** Its own, or all of its name where that is not known. */
+function cardsOf({ ownRecordIds }: Attempting, name: string, index: IngestedIndex | null): string[] {
+  const own = ownRecordIds.get(name);
+  const ids = index?.get(shutterstockNameKey(name))?.map(({ id }) => id) ?? [];
+  return own ? ids.filter((id) => id === own) : ids;
 }
 
 /** The names that left the awaiting list. */
@@ -208,7 +220,7 @@ async function readBack(batch: Attempting, found: Findings, names: string[], bef
   const accepted = () => names.filter((name) => files.get(name)?.state === 'submitted');
   const look = async () => {
     const index = await readIngestedIndex(page, isVideo);
-    captureGone(files, names, before, index);
+    captureGone(batch, names, before, index);
     return index;
   };
 
@@ -223,7 +235,7 @@ async function readBack(batch: Attempting, found: Findings, names: string[], bef
 
   if (before && after) {
     for (const name of inState(files, 'unconfirmed'))
-      if (after.has(shutterstockNameKey(name))) change(files, name, { state: 'tried' });
+      if (cardsOf(batch, name, after).length > 0) change(files, name, { state: 'tried' });
     found.carried = after;
     log(`status read: ${accepted().length}/${names.length} file(s) left the awaiting-submission set`);
   } else {

@@ -30,6 +30,7 @@ export async function shutterstockSubmitByNames(names: string[], batch: Batch): 
   const result = emptyBatchResult(names);
   try {
     batch.signal.throwIfAborted();
+    if (names.length === 0) return { ...result, success: true, error: NOTHING_UPLOADED };
     await openUploads(batch);
     const ready = await makeReady(batch, result);
     if (!ready) return result;

@@ -7,7 +7,11 @@ import type { WantedTexts } from '../../server/ai/recognition/save';
 import { FOLDER, type Page, type Program, startProgram } from '../played-program';
 import { playFixedHistory, playRandomHistories, type World } from '../random-histories';
 
-/* What somebody asks of the AI and the agencies is done, as asked, and once, whatever else happens meanwhile. */
+/*
+ * What somebody asks of the AI and the agencies is done, as asked, and once, whatever else happens meanwhile; or it is
+ * said which photos were left out. A step says who does what: one of two pages ("1", "2"), the AI, an agency's run.
+ * Photos 1 to 26 have no texts, "x" is complete, "y" has a title, and the late ones come with the step "photos come".
+ */
 
 interface Ask {
   time: number;
@@ -422,6 +426,14 @@ test.each([
       'time passes 10',
       'ai fails wholly',
     ],
+  ],
+  [
+    'other keywords are typed for some of the photos',
+    ['1 submits 1-4 adobe', '1 types-keywords 2-4', '1 types-keywords 3-4'],
+  ],
+  [
+    'keywords are typed for a photo that the AI is at, and it is submitted again',
+    ['1 submits 1-2 adobe', '1 types-keywords 1', '1 submits 1-3 getty'],
   ],
   [
     'a run is stopped on a page that takes it for waiting',

@@ -7,6 +7,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { copyMarks } from '../../services/library/files/file-copies';
 import { replaceAt } from '../../services/library/files/free-places';
 import { markFolderKnown } from '../../services/library/watch/folder-watcher';
 import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps-fix';
@@ -15,7 +16,13 @@ import type { LibrarySteps } from '../../services/media/video-tools/staged-video
 import { resolveStampShootDate, stampVideoDates } from '../../services/metadata/dates/video-dates';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
-const library: LibrarySteps = { markFolderKnown, replaceAt, resolveStampShootDate, stampVideoDates };
+const library: LibrarySteps = {
+  markFolderKnown,
+  replaceAt,
+  copyMarks,
+  resolveStampShootDate,
+  stampVideoDates,
+};
 
 /** Tools that prepare videos for the agencies. Each works through its selection one file after the other. */
 export const videoToolRoutes = new Router();

@@ -45,10 +45,15 @@ test('months to come are neither stored nor answered, and a write that fails sto
   expect(() => upsertEarningsHistory([row('2020-01'), row('2020-02', Number.NaN)])).toThrow();
   expect(getEarningsHistory()).toMatchObject([{ period: running, amount: 2 }]);
 
-  getDb()
-    .prepare("INSERT INTO ms_earnings_history (agency, period, amount) VALUES ('shutter', ?, 5)")
-    .run(next);
-  expect(await ask('GET', EARNINGS)).toMatchObject([200, { history: [{ period: running }], live: {} }]);
+  const insert = getDb().prepare(
+    `INSERT INTO ms_earnings_history (agency, period, amount, fetched_at)
+     VALUES (?, ?, 5, datetime('now', ?))`,
+  );
+  insert.run('shutter', next, '-1 second');
+  // From before the clock was set back.
+  insert.run('adobe', next, '+40 days');
+  const history = [{ agency: 'adobe', period: next }, { period: running }];
+  expect(await ask('GET', EARNINGS)).toMatchObject([200, { history, live: {} }]);
 });
 
 test.each([

@@ -98,6 +98,8 @@ test('tells what is gone from a folder, but never while its drive is away', asyn
     folderExists: true,
     missingFiles: [files[1]],
   });
+  // Another program may change the letter case of a folder, which the index still has as it was.
+  expect((await ask({ folder: join(folder, 'HERE') })).body.folderExists).toBe(true);
   expect((await ask({ folder: join(folder, 'Gone') })).body).toEqual({
     folderExists: false,
     missingFiles: [],
@@ -107,6 +109,13 @@ test('tells what is gone from a folder, but never while its drive is away', asyn
     body: {
       error: { code: 'folders.sourceUnavailable', root: join(folder, 'Unplugged'), state: 'missing' },
     },
+  });
+  // Its workspace was removed, and nothing else tells that it is not deleted.
+  const drive =
+    { darwin: '/Volumes/Shoots', win32: 'Q:\\' }[process.platform as string] ?? '/media/ann/Shoots';
+  expect(await ask({ folder: join(drive, 'Trip') })).toMatchObject({
+    status: 503,
+    body: { error: { root: drive, state: 'missing' } },
   });
   expect((await ask({ folder: ' ' })).body.error.code).toBe('search.missingFolder');
   expect((await ask({ folder, files: null })).body.error.code).toBe('search.invalidFiles');

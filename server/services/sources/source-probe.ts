@@ -1,5 +1,5 @@
 import { opendir, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, parse, resolve } from 'node:path';
 import type { SourceCheck, SourceState } from '../../../common/library/records';
 import { within } from '../../lib/waits';
 import { findAwayFolders } from './absent-drives';
@@ -55,10 +55,19 @@ interface ProbeEnvironment {
   kinds: Pick<DriveKinds, 'driveKindOf' | 'isRootAbsent' | 'driveKindWait' | 'noteRootSettled'>;
 }
 
-/** The check of a path's workspace; nothing for a path outside every workspace. */
+/**
+ * The check of a path's workspace. Outside every workspace there is nothing to check, unless the path is missed: finished
+ * shoots may lie on a drive whose workspace was removed, and which is away. Then that is what counts as root.
+ */
 export async function checkSourceFor(path: string, options?: CheckOptions): Promise<SourceCheck | undefined> {
-  const root = findSourceRoot(path);
+  const root = findSourceRoot(path) ?? (options?.emptyIsAway ? driveOf(path) : undefined);
   return root === undefined ? undefined : (await checkSourcesFor(new Map([[path, root]]), options)).get(path);
+}
+
+/** Where systems show the drive or share that holds the path. */
+function driveOf(path: string): string {
+  const mounted = /^\/(Volumes|media\/[^/]+|run\/media\/[^/]+)\/[^/]+/.exec(path);
+  return mounted?.[0] ?? parse(resolve(path)).root;
 }
 
 /** Checks many paths, given with their workspaces; each workspace is probed once, all at the same time. */

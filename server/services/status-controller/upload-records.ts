@@ -6,8 +6,8 @@ import { errorText } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
 import type { LogDomain } from '../../lib/logger/types';
 import { pathKey } from '../../lib/path-key';
-import { getDb } from '../storage/database';
-import { placeNow } from '../storage/moved-files';
+import { getDb, prepared } from '../storage/database';
+import { placeNow, placeOfDeleted } from '../storage/moved-files';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { broadcastFolderChanged } from './broadcast';
 
@@ -76,6 +76,15 @@ export function deleteUntrackedUploads(db: Database, recordKey: string, paths: r
 interface UploadRow {
   agency: string;
   uploaded_at: number;
+}
+
+/**
+ * For a file that is gone: its copy stays at the agency or own server. No later file of that name may pass for it, or
+ * replace it. Tells how many records there were.
+ */
+export function keepUploadsOfDeleted(filePath: string): number {
+  const keep = prepared('UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ?');
+  return keep.run(placeOfDeleted(filePath), filePath).changes;
 }
 
 /** One pass for all agencies and destinations, since every folder that is opened waits for it. */

@@ -1,14 +1,19 @@
 import { basename, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
 import type { FileCopyResult } from '../../../../common/library/operation-results';
+import type { MetadataEdit } from '../../../../common/library/records';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/turns/file-lock';
+import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { resolveImageFlags } from '../../metadata/folder-flags';
+import { saveMetadataEdit } from '../../metadata/metadata-edits';
+import { getEditableMetadata } from '../../metadata/metadata-index';
 import { isInsideWorkspace } from '../../sources/workspace-path';
 import { rememberCopy } from '../../storage/moved-files';
 import { copyFile, isTaken } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
 
-/** Copies files into a folder, each under a free name. The index learns of them from the watcher. */
+/** Copies files into a folder, each under a free name. The index learns of most from the watcher. */
 export async function copyFiles(files: readonly string[], folder: string): Promise<FileCopyResult> {
   const result: FileCopyResult = { copied: [], errors: [] };
   for (const file of files) {
@@ -23,6 +28,32 @@ export async function copyFiles(files: readonly string[], folder: string): Promi
 }
 
 async function copyInto(folder: string, file: string): Promise<string> {
+  const target = await copyToFreeName(folder, file);
+  await copyMarks(file, target);
+  return target;
+}
+
+/** Gives a copy what agencies must hear of the picture wherever it lies. Its texts are its own. */
+export async function copyMarks(file: string, copy: string): Promise<void> {
+  const marks = marksOf(file);
+  if (Object.keys(marks).length > 0) await saveMetadataEdit(copy, marks, { isWhole: false });
+}
+
+/** Some of it may be its folder's type so far. */
+function marksOf(file: string): MetadataEdit {
+  const { editorial, aiGenerated, illustration } = resolveImageFlags(file);
+  const { mature, modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs } =
+    getEditableMetadata(file) ?? emptyMetadata();
+  return {
+    // Together, since they exclude each other, and the new folder gives its files one of them.
+    ...((editorial || aiGenerated) && { editorial, aiGenerated }),
+    ...(illustration && { illustration }),
+    ...(mature && { mature }),
+    ...(modelRelease && { modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs }),
+  };
+}
+
+async function copyToFreeName(folder: string, file: string): Promise<string> {
   for (;;) {
     const target = await findCopyPath(folder, basename(file));
     try {

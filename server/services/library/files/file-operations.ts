@@ -33,7 +33,14 @@ import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
 import { deleteFile, isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
-import { findAvailablePath, isTakenPlace, numberedPath, reserving, takenError } from './free-places';
+import {
+  findAvailablePath,
+  isTakenPlace,
+  letOthersLeave,
+  numberedPath,
+  reserving,
+  takenError,
+} from './free-places';
 
 /*
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
@@ -204,6 +211,8 @@ export function relocate(
   isShared: CaseTwinTest = hasCaseTwin,
 ): Promise<string> {
   return withFileLock(from, async () => {
+    // Nobody may begin to move one of the folders after the next two questions.
+    await letOthersLeave(to);
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));
     return reserving(to, from, async () => {

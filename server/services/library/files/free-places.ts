@@ -4,8 +4,10 @@ import { pathKey } from '../../../lib/path-key';
 import { isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
 import { hasCaseTwin, rowForm } from '../records/case-twins';
+import { keepDeleted } from '../records/deleted-outside';
 import { forgetLeftover } from '../records/rekey-file';
 import { indexedSpelling, isKnown } from '../records/unseen-files';
+import { followAtOnce } from '../watch/file-changes';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { pathExists } from './file-transfer';
 import { isSameShot } from './same-shot';
@@ -54,8 +56,19 @@ export function numberedPath(folder: string, name: string, count: number): strin
   return join(folder, count === 0 ? name : `${base}_${String(count).padStart(2, '0')}${extension}`);
 }
 
+/**
+ * What is stored about a free place may be of a file that another program has just moved, or is still moving. To be called
+ * before the place is reserved, for nothing can follow from there then.
+ */
+export async function letOthersLeave(path: string): Promise<void> {
+  if (!isKnown(path)) return;
+  await followAtOnce([path]);
+  keepDeleted(path);
+}
+
 /** Brings a file that is new to the library to a free place. */
-export function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
+export async function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
+  await letOthersLeave(path);
   return reserving(path, undefined, async () => {
     if (isKnown(path) && (await isDriveAway(dirname(path)))) throw takenError(path);
     const isShared = isKnown(path) && (await hasCaseTwin(path));

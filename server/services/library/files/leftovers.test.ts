@@ -5,6 +5,9 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
+import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { resolveImageFlags, setFolderFlag } from '../../metadata/folder-flags';
+import { getEditableMetadata } from '../../metadata/metadata-index';
 import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
@@ -90,6 +93,30 @@ describe('a photo that comes to the path of a deleted one', () => {
     expect(texts('SELECT source_path FROM thumbnails')).toEqual([]);
     expect(texts('SELECT files FROM job_steps')).toEqual([JSON.stringify([at('new/.deleted/x.jpg')])]);
   });
+});
+
+test('a copy is sold as what its original is, unless its new folder has a type', async () => {
+  for (const folder of ['ai', 'editorial']) mkdirSync(at(folder));
+  setFolderFlag(at('ai'), 'ai_generated', true);
+  setFolderFlag(at('editorial'), 'editorial', true);
+  const clips = [addPhoto('old/itself.mp4', 'mine'), addPhoto('ai/folder.mp4'), addPhoto('old/plain.mp4')];
+  getDb().exec(`UPDATE image_metadata SET ai_generated = 1, mature = 1, category = '7', model_release = 1,
+    adobe_release_titles = '["Ann"]'`);
+  await copyFiles(clips, at('new'));
+  await copyFiles(clips, at('editorial'));
+  const marksOf = (path: string) => {
+    const { editorial, aiGenerated } = resolveImageFlags(at(path));
+    const { mature, adobeReleaseTitles, category, title } = getEditableMetadata(at(path)) ?? emptyMetadata();
+    return Object.entries({ editorial, aiGenerated, mature, adobeReleaseTitles, category, title })
+      .filter(([, value]) => !['', 'false'].includes(String(value)))
+      .map(([name]) => name);
+  };
+  expect(['new/itself.mp4', 'new/folder.mp4', 'new/plain.mp4', 'editorial/folder.mp4'].map(marksOf)).toEqual([
+    ['aiGenerated', 'mature', 'adobeReleaseTitles'],
+    ['aiGenerated'],
+    [],
+    ['editorial'],
+  ]);
 });
 
 test('photos that the index has yet to meet take over nothing with their folder', async () => {

@@ -14,6 +14,7 @@ import { findNewNames } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
 import { findReplaced } from '../records/unseen-files';
+import { followLast, repointVanished } from '../watch/file-changes';
 import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
 import { type FolderResult, refuse, sharesType } from './folder-edits';
 import {
@@ -86,6 +87,8 @@ function statOf(path: string) {
 type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 
 async function relocateFolder(operation: Operation, from: string, to: string): Promise<FolderResult> {
+  // What has left the folder, or an earlier one at its new place, would not be found again.
+  await followLast();
   if (await isDriveAway(to)) {
     // The rows of another folder would give way to those of this one.
     if (countFolderPathRows(to).total > 0) {
@@ -272,6 +275,7 @@ function keepCopy(from: string, to: string, reason: string): FolderResult {
 
 function rewrite(success: string, paths: FolderPaths, note: () => void): string {
   const { path, counts } = rewritePaths(paths, note);
+  repointVanished(paths.from, path);
   const { repointedTotal, discardedTotal, perTable } = counts;
   log(
     `${success}: ${route(paths.from, paths.to)} repointed ${repointedTotal} row(s), ` +

@@ -17,10 +17,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { isHeld } from '../../sources/index-gate';
+import { addWorkspace } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { moveFiles } from '../files/file-operations';
+import { forgetVanished, queueFileDelete } from '../watch/file-changes';
+import { startWatching, stopWatching } from '../watch/folder-watcher';
 import type { FolderResult } from './folder-edits';
 import { releaseFolderMutationLock } from './folder-lock';
 import { moveFolder, renameFolder } from './folder-transfer';
@@ -64,10 +67,27 @@ beforeEach(() => {
   vi.mocked(rename).mockImplementationOnce(() => Promise.reject(failure('EXDEV')));
 });
 
-afterEach(() => {
+afterEach(async () => {
+  await stopWatching();
   vi.resetAllMocks();
   closeDatabase();
   rmSync(root, { recursive: true, force: true });
+});
+
+test('a photo that another program has just deleted is forgotten where its folder arrives', async () => {
+  const gone = at('source/shoot/1.jpg');
+  addWorkspace(at('source/shoot'));
+  startWatching([at('source/shoot')], vi.fn(), vi.fn());
+  rmSync(gone);
+  queueFileDelete(gone);
+  vi.mocked(link).mockImplementationOnce(async (...paths) => {
+    // To copy a folder may take longer than the watcher waits.
+    await forgetVanished();
+    await real.link(...paths);
+  });
+  expect(await moveFolder(at('source/shoot'), at('target'))).toEqual({ path: at('target/shoot') });
+  await forgetVanished();
+  expect(rows()).toEqual(photosIn('target/shoot').slice(1));
 });
 
 test('half a copy never gets the rows while its original is not to be seen', async () => {

@@ -19,6 +19,7 @@ import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../storage/database';
 import {
+  drainFileChanges,
   dropPendingFileChanges,
   followAtOnce,
   forgetVanished,
@@ -83,7 +84,9 @@ function submitted(): Record<string, string> {
   return Object.fromEntries(rows.map(([path, title]) => [path.slice(root.length + 1), title]));
 }
 
-test.each<[string, clips: string[], history: string, expected: Record<string, string>]>([
+type Case = [string, clips: string[], history: string, expected: Record<string, string>];
+
+test.each<Case>([
   [
     'its folder is renamed, and has a backup copy',
     ['Trip/a/1.mp4', 'Trip/b/1.mp4'],
@@ -121,25 +124,43 @@ test.each<[string, clips: string[], history: string, expected: Record<string, st
     { 'Trip/1.mp4': 'Card/1.mp4' },
   ],
   [
-    'only the letter case of its folder changes, and it has a backup copy',
-    ['Card/1.mp4'],
-    'Card>trip | trip+Backup/trip | trip>Trip',
-    { 'trip/1.mp4': 'Card/1.mp4' },
-  ],
-  [
     'its folder is renamed, and a camera makes a new one of the old name',
     ['Incoming/1.mp4', 'Camera/2.mp4'],
     'Incoming>Trip Camera/2.mp4>Incoming/2.mp4',
     { 'Trip/1.mp4': 'Incoming/1.mp4', 'Incoming/2.mp4': 'Camera/2.mp4' },
   ],
-])('a clip keeps its own text and mark when %s', async (_, clips, history, expected) => {
+])('a clip keeps its own text and mark when %s', keepsItsOwn);
+
+test.skipIf(process.platform !== 'linux').each<Case>([
+  [
+    'its folder, and it has a backup copy',
+    ['Card/1.mp4'],
+    'Card>trip | trip+Backup/trip | trip>Trip',
+    { 'Trip/1.mp4': 'Card/1.mp4' },
+  ],
+  [
+    'its folder, and to the index that is another one',
+    ['österreich/1.mp4'],
+    'österreich>Österreich',
+    { 'Österreich/1.mp4': 'österreich/1.mp4' },
+  ],
+  ['its name', ['Trip/über.mp4'], 'Trip/über.mp4>Trip/Über.mp4', { 'Trip/Über.mp4': 'Trip/über.mp4' }],
+  [
+    'nothing, but a folder beside its own is deleted',
+    ['Ägypten/1.mp4', 'ägypten/1.mp4'],
+    '-Ägypten/1.mp4 -Ägypten',
+    { 'ägypten/1.mp4': 'ägypten/1.mp4' },
+  ],
+])('a clip keeps its own text and mark when the letter case changes of %s', keepsItsOwn);
+
+async function keepsItsOwn(...[_, clips, history, expected]: Case): Promise<void> {
   clips.forEach(addClip);
   for (const part of history.split(' | ')) {
     play(part);
     await forgetVanished();
   }
   expect(submitted()).toEqual(expected);
-});
+}
 
 test('a photo without marks keeps its record when only the letter case of its folder changes', async () => {
   addClip('trip/1.jpg');
@@ -147,6 +168,37 @@ test('a photo without marks keeps its record when only the letter case of its fo
   play('trip>Trip');
   await followAtOnce([at('trip/1.jpg')], [at('trip/1.jpg')]);
   expect(getEditableMetadata(at('Trip/1.jpg'))?.title).toBe('trip/1.jpg');
+});
+
+test.skipIf(process.platform !== 'linux')(
+  'a copy takes nothing from a clip whose folder only changes its letter case',
+  async () => {
+    addClip('trip/1.mp4');
+    play('trip>Trip Trip+Backup');
+    await followAtOnce([at('trip/1.mp4')], [at('trip/1.mp4')]);
+    expect(submitted()).toEqual({ 'Trip/1.mp4': 'trip/1.mp4' });
+  },
+);
+
+test('a deleted scan gives what was known of it to no other that looks the same, but gets it back', async () => {
+  addClip('Old/1.tif');
+  mkdirSync(at('New'));
+  cpSync(at('Old/1.tif'), at('New/1.tif'), { preserveTimestamps: true });
+  cpSync(at('Old/1.tif'), at('New/away.tif'), { preserveTimestamps: true });
+  index(at('New/1.tif'));
+  play('-Old/1.tif');
+  await forgetVanished();
+  await followAtOnce([at('New/1.tif')]);
+  // Some program has changed nothing but its rights.
+  queueFileAdd(at('New/1.tif'));
+  await drainFileChanges();
+  expect(submitted()).toEqual({});
+
+  mkdirSync(at('Back'));
+  renameSync(at('New/away.tif'), at('Back/1.tif'));
+  queueFileAdd(at('Back/1.tif'));
+  await drainFileChanges();
+  expect(submitted()).toEqual({ 'Back/1.tif': 'Old/1.tif' });
 });
 
 test('what waits for a moved clip at its new place goes on waiting for it', async () => {

@@ -1,4 +1,5 @@
 import { basename, dirname, join } from 'node:path';
+import { keepUploadsOfDeleted } from '../../status-controller/upload-records';
 import { getDb, prepared } from '../../storage/database';
 import { isPlaceOfDeleted } from '../../storage/moved-files';
 import { type FolderBounds, underFolder } from '../../storage/stored-paths';
@@ -9,6 +10,8 @@ export type FileRows = Record<string, number>;
 
 /** What a missing file does not make worthless: folders have types of their own, and a schedule tells of its file. */
 const KEPT_TABLES = ['folder_flags', 'scheduled_submissions'];
+
+const UPLOADS = 'untracked_uploads';
 
 /** The tables in which rows can outlive their file. Old databases lack some. */
 export function orphanTables(): PathTable[] {
@@ -32,6 +35,7 @@ export function readFileRows(): Map<string, FileRows> {
 
 /** Deletes one table's rows of one file; tells how many there were. */
 export function deleteFileRows({ name, column }: PathTable, filePath: string): number {
+  if (name === UPLOADS) return keepUploadsOfDeleted(filePath);
   if (name === QUEUE_TABLE) {
     const remove = prepared(`DELETE FROM ${name} WHERE folder = ? AND original_name = ?`);
     return remove.run(dirname(filePath), basename(filePath)).changes;
@@ -53,8 +57,14 @@ export function deleteFolderRows({ name, column }: PathTable, folder: string): n
   };
   // The root of a drive is stored with its separator, every other folder without one.
   const isFolder = `${column} IN (@base, @slashForm, @backslashForm)`;
-  const remove = prepared(`DELETE FROM ${name} WHERE ${isFolder} OR ${underFolder(column)}`);
-  return remove.run({ base, ...bounds }).changes;
+  const which = `${name} WHERE ${isFolder} OR ${underFolder(column)}`;
+  if (name !== UPLOADS) return prepared(`DELETE FROM ${which}`).run({ base, ...bounds }).changes;
+  const rows = prepared<{ path: string }>(`SELECT DISTINCT ${column} AS path FROM ${which}`).all({
+    base,
+    ...bounds,
+  });
+  const uploaded = rows.filter(({ path }) => !isPlaceOfDeleted(path));
+  return uploaded.reduce((count, { path }) => count + keepUploadsOfDeleted(path), 0);
 }
 
 function readPaths(table: string, column: string): string[] {

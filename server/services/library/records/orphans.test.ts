@@ -6,7 +6,11 @@ import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import * as sourceProbe from '../../sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
-import { recordDestinationUploads } from '../../status-controller/upload-records';
+import {
+  isRecordedAtDestination,
+  recordDestinationUploads,
+  sentUnderName,
+} from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
 import { purgeOrphanedRecords, scanOrphansGuarded } from './orphans';
 import { deleteFileRecordsFromDb } from './rekey-file';
@@ -103,6 +107,13 @@ describe('the scan', () => {
     expect(texts('SELECT original_name FROM ms_submission_queue')).toEqual(kept);
   });
 
+  it('finds files whose folders another program has renamed in nothing but their letter case', async () => {
+    addFile('lib/Österreich/Wien/1.jpg');
+    addMetadata(at('lib/österreich/wien/1.jpg'), at('lib/österreich/wien/2.jpg'));
+    const individualFiles = [at('lib/österreich/wien/2.jpg')];
+    expect(await scanOrphansGuarded()).toMatchObject({ groups: [], individualFiles });
+  });
+
   it('deletes nothing of a folder that is there but cannot be listed', async () => {
     // Stands for a folder without the right to read it, which nobody can take from the superuser.
     addFile('closed');
@@ -192,6 +203,20 @@ describe('the purge', () => {
     });
     expect(texts('SELECT original_name FROM ms_submission_queue')).toEqual(['A.jpg']);
   });
+
+  it.each<[string, folders: string[], files: string[]]>([
+    ['a folder', ['Cards'], []],
+    ['the file', [], ['Cards/DCIM/1.mp4']],
+  ])(
+    'of %s still knows which clip lies on a server, so that the next of its name spares it',
+    (_, folders, files) => {
+      recordDestinationUploads('0123456789', at('Cards/DCIM'), ['1.mp4'], 7);
+      expect(purgeOrphanedRecords(folders.map(at), files.map(at)).totalDeleted).toBe(1);
+      expect(purgeOrphanedRecords([at('Cards')]).totalDeleted).toBe(0);
+      expect(sentUnderName('0123456789', '1.mp4')).toMatchObject([{ sentAs: '1.mp4', size: 7 }]);
+      expect(isRecordedAtDestination('0123456789', at('Cards/DCIM'), '1.mp4')).toBe(false);
+    },
+  );
 
   it('deletes nothing when any part of it fails', () => {
     addMetadata('/p/a.jpg');

@@ -7,6 +7,7 @@ import type {
 } from '../../../../common/library/operation-results';
 import type { SourceCheck } from '../../../../common/library/records';
 import { isKeyAtOrUnder } from '../../../../common/paths';
+import { markReportStale } from '../../reports/daily-report';
 import { findAwayFolders } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
@@ -54,7 +55,10 @@ export function purgeOrphanedRecords(
       if (count > 0 || folders.some((folder) => folder !== '')) deleted[table.name] = count;
     }
   })();
-  return { deleted, totalDeleted: Object.values(deleted).reduce((sum, count) => sum + count, 0) };
+  const totalDeleted = Object.values(deleted).reduce((sum, count) => sum + count, 0);
+  // Marks among them were counted.
+  if (totalDeleted > 0) markReportStale();
+  return { deleted, totalDeleted };
 }
 
 /** Tells the files that are gone from those that only got their agency-safe name. */

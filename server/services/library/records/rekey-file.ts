@@ -5,6 +5,7 @@ import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
 import { markReportStale } from '../../reports/daily-report';
+import { keepUploadsOfDeleted } from '../../status-controller/upload-records';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
@@ -71,11 +72,7 @@ export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): 
   getDb().transaction(() => {
     if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin));
     if (!hasCaseTwin) {
-      // Its copy stays at the agency or own server. No later file of that name may pass for it, or replace it.
-      prepared('UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ?').run(
-        placeOfDeleted(filePath),
-        filePath,
-      );
+      keepUploadsOfDeleted(filePath);
       deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
       for (const { name, column } of FILE_PATH_TABLES) {
         // Its marks were counted.
@@ -128,16 +125,32 @@ const NOT_COPIED = ['scheduled_submissions', 'thumbnails'];
 
 /** What is stored about the new path already stays. */
 export function copyRows(oldPath: string, newPath: string): void {
-  for (const { name, column } of FILE_PATH_TABLES) {
-    if (NOT_COPIED.includes(name)) continue;
-    const rows = prepared<Record<string, unknown>>(`SELECT * FROM ${name} WHERE ${column} = ?`).all(oldPath);
-    for (const row of rows) {
-      const copy = { ...row, [column]: newPath, ...(name === 'image_metadata' && { rowid: takeNumber() }) };
-      const names = Object.keys(copy);
-      prepared(
-        `INSERT OR IGNORE INTO ${name} (${names.join(', ')}) VALUES (${names.map((key) => `@${key}`).join(', ')})`,
-      ).run(copy);
-    }
+  storeRows(rowsToCopy(oldPath), newPath, takeNumber());
+}
+
+export interface StoredRow {
+  table: PathTable;
+  row: Record<string, unknown>;
+}
+
+export function rowsToCopy(path: string): StoredRow[] {
+  const tables = FILE_PATH_TABLES.filter(({ name }) => !NOT_COPIED.includes(name));
+  return tables.flatMap((table) => {
+    const sql = `SELECT * FROM ${table.name} WHERE ${table.column} = ?`;
+    return prepared<StoredRow['row']>(sql)
+      .all(path)
+      .map((row) => ({ table, row }));
+  });
+}
+
+export function storeRows(rows: readonly StoredRow[], path: string, number: number): void {
+  for (const { table, row } of rows) {
+    const { name, column } = table;
+    const copy = { ...row, [column]: path, ...(name === 'image_metadata' && { rowid: number }) };
+    const names = Object.keys(copy);
+    prepared(
+      `INSERT OR IGNORE INTO ${name} (${names.join(', ')}) VALUES (${names.map((key) => `@${key}`).join(', ')})`,
+    ).run(copy);
   }
 }
 

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { inParallel } from '../../../lib/turns/in-parallel';
+import { findFolder } from '../../sources/scanner';
 
 const LOOKS_AT_ONCE = 8;
 
@@ -39,6 +40,8 @@ async function lookAt(folder: string): Promise<ReadonlySet<string> | 'closed' | 
       () => undefined,
       (error: NodeJS.ErrnoException) => error.code,
     );
-    return code === 'ENOENT' || code === 'ENOTDIR' ? 'gone' : 'closed';
+    if (code !== 'ENOENT' && code !== 'ENOTDIR') return 'closed';
+    const found = await findFolder(folder);
+    return found === undefined ? 'gone' : lookAt(found);
   }
 }

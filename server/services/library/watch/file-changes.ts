@@ -8,11 +8,15 @@ import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { isHeld, isRetracted } from '../../sources/index-gate';
+import { findFolder } from '../../sources/scanner';
 import { getDb } from '../../storage/database';
 import { pathExists } from '../files/file-transfer';
+import { bringBack, dropDeleted, keepDeleted } from '../records/deleted-outside';
 import { findGone } from '../records/gone-files';
 import { followMoved, nameKey } from '../records/moved-outside';
+import { rebaserOf } from '../records/rebase';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
+import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
 import { forgetInJobs } from '../records/rekey-jobs';
 import { registerFiles } from './backfill';
 import { isWithin } from './system-watch';
@@ -35,7 +39,7 @@ let looking = Promise.resolve(0);
 const came = new Map<string, string>();
 
 /** How many files are forgotten in one transaction, before others get their turn. */
-const FORGET_AT_ONCE = 100;
+const FORGET_AT_ONCE = 50;
 
 /** A share that drops out during a look may never answer. What happens elsewhere waits for it no longer than this. */
 const LOOK_LIMIT_MS = 5 * 60_000;
@@ -50,7 +54,8 @@ export function queueFileDelete(filePath: string): void {
   for (const path of spellingsOf(filePath)) {
     additions.delete(path);
     deletions.add(path);
-    came.delete(pathKey(path));
+    // It may have come under a new letter case, of which some hear first.
+    if (came.get(pathKey(path)) === path) came.delete(pathKey(path));
   }
 }
 
@@ -64,6 +69,7 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
     for (const path of queue) if (isOver(pathKey(path))) queue.delete(path);
   }
   for (const key of came.keys()) if (isOver(key)) came.delete(key);
+  dropDeleted((path) => isOver(pathKey(path)));
 }
 
 /** Brings the index in step with what was queued. Never fails. */
@@ -71,6 +77,9 @@ export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
   const forgotten = await forgetVanished();
+  // What has just moved must not take the record of a deleted file that was like it.
+  await looking;
+  await bringBack(arrived).catch((error) => log(`could not give back records: ${errorText(error)}`));
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
@@ -120,13 +129,43 @@ export async function followAtOnce(
   wanted: readonly string[],
   missing: readonly string[] = [],
 ): Promise<void> {
-  const vanished = [...lookedAfter, deletions, missing].flatMap((paths) => [...paths]);
-  if (vanished.length === 0) return;
+  const vanished = [...vanishedNow(), ...missing];
   const names = new Set(wanted.map(nameKey));
-  const isConcerned = (path: string) => isPerhapsFolder(path) || names.has(nameKey(path));
-  const { gone, present } = await findGone(vanished.filter(isConcerned));
-  await followMoved([...gone, ...(await findReplaced(present))], came.values(), names);
+  if (vanished.length > 0) {
+    const isConcerned = (path: string) => isPerhapsFolder(path) || names.has(nameKey(path));
+    const { gone, present } = await findGone(vanished.filter(isConcerned));
+    await followMoved([...gone, ...(await findReplaced(present))], came.values(), names);
+  }
+  await bringBack(came.values(), names);
 }
+
+/**
+ * The same for all files, for whoever ends watching or moves a folder: nothing could follow afterwards. What has not come
+ * anywhere yet is not forgotten for that. Never fails.
+ */
+export async function followLast(): Promise<void> {
+  try {
+    const { gone, present } = await findGone(vanishedNow());
+    await followMoved([...gone, ...(await findReplaced(present))], came.values());
+    await bringBack(came.values());
+  } catch (error) {
+    log(`could not let moved files follow: ${errorText(error)}`);
+  }
+}
+
+/**
+ * A folder has arrived with the records of files that had vanished from it. They are forgotten there, before others of
+ * these names come.
+ */
+export function repointVanished(from: string, to: string): void {
+  const rebase = rebaserOf(from, to);
+  for (const path of vanishedNow()) {
+    const moved = rebase(path);
+    if (moved) deletions.add(moved);
+  }
+}
+
+const vanishedNow = () => [...lookedAfter, deletions].flatMap((paths) => [...paths]);
 
 /** What came in these folders and has left with them. It would pass for older than it is when it comes back. */
 async function leaveWith(gone: readonly string[]): Promise<void> {
@@ -144,10 +183,16 @@ async function leaveWith(gone: readonly string[]): Promise<void> {
 async function findReplaced(present: readonly string[]): Promise<string[]> {
   const files: string[] = [];
   for (const folder of present.filter(isPerhapsFolder)) {
-    // Where only its letter case has changed, it is still the old one.
     if (await pathExists(folder)) files.push(...storedFilesAt(folder).map(({ path }) => path));
+    else await takeNewSpelling(folder);
   }
   return (await findGone(files)).gone;
+}
+
+/** Where only the letter case of a folder has changed, it is still the old one. */
+async function takeNewSpelling(folder: string): Promise<void> {
+  const found = await findFolder(folder);
+  if (found !== undefined && countFolderPathRows(folder, true).total > 0) updateFolderPathInDb(folder, found);
 }
 
 /** What has vanished does not tell, but for its name. */
@@ -162,7 +207,10 @@ function takeAdditions(): string[] {
   return ready.filter((path) => !isRetracted(path));
 }
 
-async function forgetFiles(paths: readonly string[]): Promise<number> {
+async function forgetFiles(vanished: readonly string[]): Promise<number> {
+  // A folder that is being moved has to arrive with all its rows. Those of vanished files are forgotten there.
+  for (const path of vanished) if (isHeld(path)) deletions.add(path);
+  const paths = vanished.filter((path) => !deletions.has(path));
   const forgotten: string[] = [];
   for (let start = 0; start < paths.length; start += FORGET_AT_ONCE) {
     if (start > 0) await nextTurn();
@@ -181,6 +229,7 @@ async function forgetFiles(paths: readonly string[]): Promise<number> {
 
 function forgetFile(path: string): void {
   try {
+    keepDeleted(path);
     deleteFileRecordsFromDb(path);
   } catch (error) {
     log(`file delete sync failed for ${path}: ${errorText(error)}`);

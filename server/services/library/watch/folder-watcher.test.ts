@@ -375,6 +375,38 @@ test('a folder that came just before the program ended is registered at the next
   await untilIndexed(late);
 });
 
+test('a photo that is moved just before the program ends keeps its texts, also on a slow disk', async () => {
+  const [old, moved] = [at('Photos/Old/known.jpg'), at('Photos/Old/moved/known.jpg')];
+  await readMetadata(old);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  mkdirSync(at('Photos/Old/moved'));
+  await watch(root);
+  const asked = vi.fn();
+  vi.mocked(lstat).mockImplementation(async (path) => {
+    if (path === old) asked();
+    await sleep(50);
+    return lookAt(path);
+  });
+  renameSync(old, moved);
+  await vi.waitUntil(() => asked.mock.calls.length > 0, { timeout: 30_000 });
+  await stopWatching();
+  expect(titleOf(moved)).toBe('Mine');
+});
+
+test('photos keep their texts when they move to another workspace, and theirs is removed at once', async () => {
+  const [old, moved] = [at('Photos/Old/known.jpg'), at('Second/known.jpg')];
+  await readMetadata(old);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  mkdirSync(at('Second'));
+  addWorkspace(at('Second'));
+  invalidateSourceRoots();
+  await watch(root, at('Second'));
+  renameSync(old, moved);
+  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
+  await removeRoot(root);
+  expect(titleOf(moved)).toBe('Mine');
+});
+
 test('a folder that came just before the program was killed is registered at the next start', async () => {
   await watch(root);
   const late = makeFile('Photos/Late/1.jpg');

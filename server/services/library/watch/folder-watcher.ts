@@ -3,11 +3,13 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { pollUntil } from '../../../lib/waits';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import {
   clearFolderIndexGate,
   clearRetracted,
   holdKey,
+  isHeld,
   releaseKey,
   retractKey,
 } from '../../sources/index-gate';
@@ -16,6 +18,7 @@ import { lastKnownState } from '../../sources/source-probe';
 import {
   drainFileChanges,
   dropPendingFileChanges,
+  followLast,
   forgetVanished,
   queueFileAdd,
   queueFileDelete,
@@ -59,6 +62,8 @@ interface WatchTiming {
 
 const DEBOUNCE_MS = 500;
 const SETTLE_MS = 5000;
+/** For the news of thousands of files. While a card is copied into a workspace, they have no end. */
+const LAST_NEWS_MS = 2000;
 
 interface Session {
   /** Announces a folder whose contents changed. */
@@ -94,9 +99,11 @@ export function startWatching(
   log(`started: ${roots.length} workspace roots`);
 }
 
-/** Everything has stopped, and the known folders are written down, when this returns; the wait is for the system. */
+/** Photos that were moved a moment ago follow first, if there is time for that. */
 export async function stopWatching(): Promise<void> {
   if (!session) return;
+  const isTold = () => !isAnyWatch((watch) => watch.isBusy());
+  await pollUntil(isTold, { everyMs: 20, timeoutMs: LAST_NEWS_MS });
   session = undefined;
   resetWatchGate();
   const closing = [...activeWatchers.values()].map(({ watch }) => watch.close());
@@ -106,8 +113,9 @@ export async function stopWatching(): Promise<void> {
   clearTimeout(settleTimer);
   clearTimeout(forgetTimer);
   persistKnownDirsOnStop();
-  dropPendingFileChanges(() => true);
   resetRootTracking();
+  await followLast();
+  dropPendingFileChanges(() => true);
   clearFolderIndexGate();
   log('all watchers stopped');
   await Promise.all(closing);
@@ -133,7 +141,9 @@ export async function removeRoot(root: string): Promise<void> {
   // Workspaces may lie in one another; what another one still shows stays.
   const isOver = (key: string) => isKeyAtOrUnder(key, rootKey) && !isUnderTrackedRoot(key);
   forgetFoldersWhere(isOver);
-  dropPendingFileChanges(isOver);
+  await followLast();
+  // What has vanished from a folder that is moving has to be forgotten where that arrives.
+  dropPendingFileChanges((key) => isOver(key) && !isHeld(key));
   clearRetracted(isOver);
   log(`stopped watching: ${root}`);
   await closed;

@@ -13,7 +13,7 @@ import type { AiRecognitionResult } from '../common/ai/recognition';
 import { type CreateJobInput, isTerminal, type TaskType } from '../common/jobs/jobs';
 import type { QueueTaskStatus } from '../common/jobs/queue';
 import { isAbsoluteEntry } from '../common/jobs/submit-file-key';
-import type { WantedTexts } from '../server/ai/recognition/save';
+import type { WantedTexts } from '../server/services/status-controller/queue/text-requests';
 import type { TrackedRun } from '../server/submission/core/agency';
 
 /** It must be there to be watched, but nothing lies in it. */

@@ -382,7 +382,7 @@ test.each(['older', 'newer'] as const)(
     stopAutoJobs.mockClear();
     last.leave();
     vi.advanceTimersByTime(4000);
-    // As after a reload, or when a folder was renamed.
+    // As when a folder was renamed.
     const [again, renamed] = [await watch(), await watch(dirname(root))];
     vi.advanceTimersByTime(60_000);
     expect(isWatching(root)).toBe(true);

@@ -28,8 +28,8 @@ const JOBS_PER_TURN = 50;
 const GATHER_MS = 100;
 const STORAGE_RETRY_MS = 5000;
 /**
- * A page that is reloaded, or whose folders were renamed, begins anew meanwhile. The desktop window may take as long to
- * close, and only then is the work set aside for the next start.
+ * A page begins anew meanwhile when one of its folders was renamed. The desktop window may take as long to close, and
+ * only then is the work set aside for the next start.
  */
 const BEGIN_ANEW_MS = 5000;
 

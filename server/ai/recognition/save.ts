@@ -24,9 +24,6 @@ interface SaveOptions extends Omit<RecognitionOptions, 'includeCategory'> {
   onlyMissing?: boolean;
 }
 
-/** What of the options a whole batch shares. */
-export type WantedTexts = Pick<SaveOptions, 'keywordsOverride' | 'onlyMissing'>;
-
 /** Fewer are a remark ("None, as explained above") rather than a list. */
 const FEW_KEYWORDS = 5;
 

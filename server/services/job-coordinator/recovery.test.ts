@@ -136,6 +136,16 @@ describe('work that pages had queued', () => {
     expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 2 }]);
   });
 
+  test.each([resumeInterruptedJobs, discardInterruptedJobs])(
+    'tells which texts are wanted, so no job describes anything before the answer: %o',
+    (answer) => {
+      const job = tavik(['2.jpg'], ['ready.jpg']);
+      expect(stepsOf(job)).toEqual(['adobe running', 'ai queued', 'adobe pending']);
+      answer();
+      expect(stepsOf(job)).toEqual(['adobe running', 'ai running', 'adobe pending']);
+    },
+  );
+
   test('goes on with what a submission had not sent yet', () => {
     discardInterruptedJobs();
     const submit = (type: TrackedAgency) =>

@@ -89,5 +89,5 @@ export async function generateWithHints(
   hints.set({ request: null });
   const keywordsOverride = keywords === defaultKeywords ? undefined : keywords;
   if (!(await canUseCredentials(cloudKeysInUse()))) return;
-  if (await prepareAiRun()) enqueueTask('ai', folder, { files, numbers, keywordsOverride });
+  if (await prepareAiRun(files)) enqueueTask('ai', folder, { files, numbers, keywordsOverride });
 }

@@ -11,25 +11,20 @@ const GUARD_MS = 2000;
 export const START_BUTTON = 'min-w-25 text-xs font-semibold';
 export const AI_START_BUTTON = `${START_BUTTON} [--primary:var(--color-purple-700)]`;
 
-/** For a button that rests for a moment after a click, so that a double click starts or stops nothing twice. */
-export function useRestAfterClick(): [isResting: boolean, beginRest: () => void] {
-  const [rests, setRests] = useState(0);
-  useEffect(() => {
-    if (rests === 0) return;
-    const timer = setTimeout(setRests, GUARD_MS, 0);
-    return () => clearTimeout(timer);
-  }, [rests]);
-  return [rests > 0, () => setRests((count) => count + 1)];
-}
-
+/** Rests for a moment after a click, so that a double click starts or stops nothing twice. */
 export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {
-  const [isResting, beginRest] = useRestAfterClick();
+  const [isResting, setResting] = useState(false);
+  useEffect(() => {
+    if (!isResting) return;
+    const timer = setTimeout(setResting, GUARD_MS, false);
+    return () => clearTimeout(timer);
+  }, [isResting]);
   return (
     <Button
       {...rest}
       disabled={disabled || isResting}
       onClick={(event) => {
-        beginRest();
+        setResting(true);
         onClick?.(event);
       }}
     />

@@ -130,7 +130,7 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         const present = await leaveOutGone(fullPathsOf({ folder, files }));
         if (present.length === 0) return notify.warning(t('resubmitGone'));
         const allowed = await withoutAiWork(agency, present);
-        const options = allowed.length > 0 && (await prepareSubmit(agency));
+        const options = allowed.length > 0 && (await prepareSubmit(agency, allowed));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
         const onEnded = ({ files, runCounts, pipelineOptions }: ProcessingTask) => {

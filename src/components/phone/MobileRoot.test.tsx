@@ -10,7 +10,7 @@ import { openFolder } from '../workspace/state/navigation';
 import { startState, screen as store } from '../workspace/state/screen-state';
 import { useTargetFiles } from '../workspace/state/selection';
 import { MobileRoot } from './MobileRoot';
-import { showOverlay } from './phone-state';
+import { goHome, showOverlay } from './phone-state';
 
 const SLOW = { timeout: 20_000 };
 vi.setConfig({ testTimeout: 60_000 });
@@ -226,6 +226,9 @@ it('describes what was selected, and never the whole folder, when the AI could n
     fireEvent.click(ai());
     await waitFor(() => expect(loading).toHaveLength(1), SLOW);
     act(() => void vi.advanceTimersByTime(60_000));
+    act(goHome);
+    act(() => openFolder('/p'));
+    await find('button', 'AI (1)');
     expect(isResting()).toBe(true);
     await act(async () => loading.pop()?.({ ok }));
     await waitFor(() => expect(store.get().selection.size).toBe(ok ? 0 : 1), SLOW);

@@ -14,10 +14,12 @@ interface PhoneState {
   viewerIndex: number | null;
   /** Tiles have just landed on the Processing button. */
   pulse: boolean;
+  /** Taps on "AI" whose photos it has not taken yet, or only just. */
+  aiStarts: number;
 }
 
 /** What only this layout knows. The folder, the selection and the filter are the screen's. */
-export const phone = createStore<PhoneState>({ overlay: null, viewerIndex: null, pulse: false });
+export const phone = createStore<PhoneState>({ overlay: null, viewerIndex: null, pulse: false, aiStarts: 0 });
 
 export const usePhone = <Name extends keyof PhoneState>(name: Name) => useField(phone, name);
 export const showOverlay = (overlay: Overlay) => phone.set({ overlay });

@@ -6,6 +6,7 @@ import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
 import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
 import { notify } from '../../lib/shell/toast';
+import { enqueueAi } from '../../processing/ai/enqueue';
 import { toggleAutoSubmit } from '../../processing/submit/auto-submit';
 import { bulkSubmit, dismissBanner } from '../../processing/submit/bulk-progress';
 import { submitToAgency } from '../../processing/submit/submit-flow';
@@ -149,6 +150,32 @@ it.each([
   await submitDirectly('adobe', [ready('a.jpg')]);
   expect([jobs, allTasks()]).toEqual([[], []]);
   expect(told).toEqual([expect.stringMatching(text), expect.stringMatching(text)]);
+});
+
+it.each([
+  ['after its texts were asked for', true, [5, 0], ['ai', 'getty']],
+  ['not at all when the AI cannot run', false, [1, 3], []],
+])('sends a photo for which the AI is just starting %s', async (_, ok, ends, tasks) => {
+  const asked: unknown[] = [];
+  let startAi = (_: object) => {};
+  routes['POST /api/ai/preflight'] = () => new Promise((resolve) => (startAi = resolve));
+  routes['POST /api/processing/queue'] = ({ type, files }) => ({
+    task: { id: `sq-${asked.push(type)}`, type, files },
+  });
+  const [a, b] = [ready('a.jpg'), ready('b.jpg')];
+  void enqueueAi([a, b], { groupByFolder: false, folder: '/p' });
+  const waiting = [
+    submit('adobe', a),
+    submitToAll({ files: [b], aiBlocked: false }),
+    submitDirectly('getty', [a]),
+  ];
+  expect(await submit('getty', ready('other.jpg'))).toBe(true);
+  expect([jobs.length, asked]).toEqual([1, []]);
+  startAi({ ok });
+  await Promise.all(waiting);
+  const refusals = told.filter((text) => text.includes('the AI wrote no metadata'));
+  expect([jobs.length, refusals.length]).toEqual(ends);
+  expect(asked).toEqual(tasks);
 });
 
 it('keeps AI-generated files out of a task from the menu', async () => {

@@ -4,6 +4,7 @@ import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../.
 import { checkPreflight } from '../../lib/ai/preflight';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
+import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
 import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
@@ -26,10 +27,23 @@ export interface AiDispatch {
   activePaths: ReadonlySet<string>;
 }
 
+/** The files that are to get new texts as soon as the AI has started, which may take minutes. */
+const starts = new Map<Promise<boolean>, readonly string[]>();
+
 /** The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown. */
-export async function prepareAiRun(): Promise<boolean> {
-  await flushPendingSettingWrites();
-  return checkPreflight();
+export async function prepareAiRun(paths: readonly string[] = []): Promise<boolean> {
+  const start = flushPendingSettingWrites().then(checkPreflight);
+  starts.set(start, paths);
+  const canRun = await start;
+  starts.delete(start);
+  return canRun;
+}
+
+/** For the submission of files that may be to get new texts first. False when the AI cannot run. */
+export async function awaitAiStart(paths: readonly string[]): Promise<boolean> {
+  const keys = toNormalizedPathSet(paths);
+  const own = [...starts].filter(([, files]) => files.some((path) => hasNormalizedPath(keys, path)));
+  return (await Promise.all(own.map(([start]) => start))).every(Boolean);
 }
 
 /** Resolves to the paths that were queued. */
@@ -43,7 +57,9 @@ export async function enqueueAi(
       meant.map(({ path }) => path),
       scope,
     );
-  if (groupsOf(files).length === 0 || !(await prepareAiRun())) return [];
+  // What only lacks texts is described by its submission, too.
+  const awaited = stillMeant || onlyMissing ? [] : files.map(({ path }) => path);
+  if (groupsOf(files).length === 0 || !(await prepareAiRun(awaited))) return [];
   const meant = stillMeant ? await stillMeant() : files;
   const groups = groupsOf(meant);
   const paths = groups.flatMap((group) => group.files);

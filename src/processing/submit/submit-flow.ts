@@ -46,9 +46,10 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
     const chosen = await filesAsStored(request.files);
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
-    const options = files.length > 0 && (await prepareSubmit(agency));
+    const paths = files.map(({ path }) => path);
+    const options = files.length > 0 && (await prepareSubmit(agency, paths));
     if (!options) return false;
-    request.onLeaving?.(files.map(({ path }) => path));
+    request.onLeaving?.(paths);
     return shouldOpenProcessingPanel(await send(request, files, { ...options, ...request.options }));
   });
   return Boolean(hasWork);

@@ -54,7 +54,7 @@ export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
 
     const checked = await passGates(plan);
     // The questions may have stood open for long.
-    const now = checked && (await readSubmitSettings());
+    const now = checked && (await readSubmitSettings(unionOf(checked.targets).map(({ path }) => path)));
     if (!checked || !now) return false;
     const final = skipping(checked, 'disabled', ({ agency }) => now.switches[agencyKey(agency)] === false);
     if (final.targets.length === 0) return tellNothingSent(final, 'all targets removed by pre-flight');

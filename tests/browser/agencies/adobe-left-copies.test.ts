@@ -210,6 +210,8 @@ describe('during a run its user', () => {
     await run();
     expect(sorted('review')).toEqual(['a.jpg', 'b.jpg']);
     expectAgreement();
+    // The names are free at once.
+    expect((await run({ force: true })).summary).toMatchObject({ submitted: 2 });
   });
 
   const plays = (more: object) => () => Object.assign(adobe.state.plays, more);

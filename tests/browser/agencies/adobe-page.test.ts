@@ -326,7 +326,7 @@ describe('the delivery through the file chooser', () => {
   });
 
   test.each(['no tile', 'a late tile of an earlier file'])(
-    'waits for a clip that uploads for longer than tiles are waited for, while there is %s',
+    'waits for a clip that uploads for longer than tiles are waited for, not for a tracker, while there is %s',
     async (tile) => {
       forTiles.ms = 200;
       // At 100 kB/s.
@@ -335,8 +335,13 @@ describe('the delivery through the file chooser', () => {
         forTiles.ms = undefined;
         await page.emulateNetworkConditions(null);
       });
+      adobe.faults['POST /en/content/submit'] = { reply: 'hang' };
       const onLeaving = vi.fn(() => {
-        if (tile === 'no tile' || onLeaving.mock.calls.length > 1) return;
+        if (onLeaving.mock.calls.length > 1) return;
+        void page.evaluate(
+          'document.body.appendChild(document.createElement("iframe")).contentWindow.fetch("/en/content/submit", { method: "POST" }); 0',
+        );
+        if (tile === 'no tile') return;
         void page.evaluate(
           'document.querySelector(\'#grid\').innerHTML += \'<div class="upload-tile"><i role="option"></i></div>\'',
         );

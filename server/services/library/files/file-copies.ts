@@ -10,7 +10,7 @@ import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { getEditableMetadata } from '../../metadata/metadata-index';
 import { isInsideWorkspace } from '../../sources/workspace-path';
 import { rememberCopy } from '../../storage/moved-files';
-import { copyFile, isTaken } from './file-transfer';
+import { copyFile, deleteFile, isTaken } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
 
 /** Copies files into a folder, each under a free name. The index learns of most from the watcher. */
@@ -29,7 +29,11 @@ export async function copyFiles(files: readonly string[], folder: string): Promi
 
 async function copyInto(folder: string, file: string): Promise<string> {
   const target = await copyToFreeName(folder, file);
-  await copyMarks(file, target);
+  await copyMarks(file, target).catch(async (error) => {
+    // It would go to the agencies as an ordinary photo.
+    await deleteFile(target);
+    throw error;
+  });
   return target;
 }
 
@@ -39,11 +43,13 @@ export async function copyMarks(file: string, copy: string): Promise<void> {
   if (Object.keys(marks).length > 0) await saveMetadataEdit(copy, marks, { isWhole: false });
 }
 
-/** Some of it may be its folder's type so far. */
+/** Some of it may be its folder's type so far, and a folder for ordinary photos hides the file's own marks. */
 function marksOf(file: string): MetadataEdit {
-  const { editorial, aiGenerated, illustration } = resolveImageFlags(file);
-  const { mature, modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs } =
-    getEditableMetadata(file) ?? emptyMetadata();
+  const own = getEditableMetadata(file) ?? emptyMetadata();
+  const shown = resolveImageFlags(file);
+  const { editorial, aiGenerated } = shown.editorial || shown.aiGenerated ? shown : own;
+  const { illustration } = shown;
+  const { mature, modelRelease, adobeReleaseTitles, shutterReleases, gettyReleaseDocs } = own;
   return {
     // Together, since they exclude each other, and the new folder gives its files one of them.
     ...((editorial || aiGenerated) && { editorial, aiGenerated }),

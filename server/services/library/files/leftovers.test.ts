@@ -96,10 +96,12 @@ describe('a photo that comes to the path of a deleted one', () => {
 });
 
 test('a copy is sold as what its original is, unless its new folder has a type', async () => {
-  for (const folder of ['ai', 'editorial']) mkdirSync(at(folder));
+  for (const folder of ['ai', 'editorial', 'commercial']) mkdirSync(at(folder));
   setFolderFlag(at('ai'), 'ai_generated', true);
   setFolderFlag(at('editorial'), 'editorial', true);
-  const clips = [addPhoto('old/itself.mp4', 'mine'), addPhoto('ai/folder.mp4'), addPhoto('old/plain.mp4')];
+  setFolderFlag(at('commercial'), 'commercial', true);
+  const marked = ['old/itself.mp4', 'commercial/hidden.mp4'].map((path) => addPhoto(path, 'mine'));
+  const clips = [...marked, addPhoto('ai/folder.mp4'), addPhoto('old/plain.mp4')];
   getDb().exec(`UPDATE image_metadata SET ai_generated = 1, mature = 1, category = '7', model_release = 1,
     adobe_release_titles = '["Ann"]'`);
   await copyFiles(clips, at('new'));
@@ -111,12 +113,20 @@ test('a copy is sold as what its original is, unless its new folder has a type',
       .filter(([, value]) => !['', 'false'].includes(String(value)))
       .map(([name]) => name);
   };
-  expect(['new/itself.mp4', 'new/folder.mp4', 'new/plain.mp4', 'editorial/folder.mp4'].map(marksOf)).toEqual([
+  const copies = ['itself', 'hidden', 'folder', 'plain'].map((name) => `new/${name}.mp4`);
+  expect([...copies, 'editorial/folder.mp4'].map(marksOf)).toEqual([
+    ['aiGenerated', 'mature', 'adobeReleaseTitles'],
     ['aiGenerated', 'mature', 'adobeReleaseTitles'],
     ['aiGenerated'],
     [],
     ['editorial'],
   ]);
+
+  getDb().exec(
+    `CREATE TRIGGER full BEFORE INSERT ON image_metadata BEGIN SELECT RAISE(FAIL, 'disk is full'); END`,
+  );
+  expect(await copyFiles(marked, at('new'))).toMatchObject({ copied: [], errors: [{}, {}] });
+  expect(readdirSync(at('new')), 'A copy without its marks').toHaveLength(copies.length);
 });
 
 test('photos that the index has yet to meet take over nothing with their folder', async () => {

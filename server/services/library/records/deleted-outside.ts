@@ -1,3 +1,4 @@
+import { groupBy } from '../../../../common/group-by';
 import { type StoredFile, storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readNote, saveNote, type WriteNote } from '../../metadata/embedded/write-notes';
 import { findPlaces, numbersAt } from '../../metadata/metadata-index';
@@ -59,23 +60,24 @@ export async function bringBack(
   /** Only files of these names, as for `followMoved`. */
   wanted?: ReadonlySet<string>,
 ): Promise<void> {
-  let lost = [...deleted.values()].filter(({ name }) => !wanted || wanted.has(name));
-  if (lost.length === 0) return;
-  const namesakes = await findNamesakes(new Set(lost.map(({ name }) => name)), came);
+  const missed = [...deleted.values()].filter(({ name }) => !wanted || wanted.has(name));
+  if (missed.length === 0) return;
+  const lost = new Map(groupBy(missed, ({ name }) => name));
+  const namesakes = await findNamesakes(new Set(lost.keys()), came);
   // One that is back at its old place gets its own, and the others what is left.
-  const places = new Set(lost.map(({ path }) => path));
+  const places = new Set(missed.map(({ path }) => path));
   const isHome = ({ path }: Namesake) => Number(places.has(path));
   const found = [...namesakes.values()].flat().sort((one, other) => isHome(other) - isHome(one));
 
   const follow = (other: Namesake) => {
     const name = nameKey(other.path);
+    const left = lost.get(name) ?? [];
     const [number = Infinity] = numbersAt([other.path]);
-    const isPossible = (file: DeletedFile) =>
-      isAlike(file, other) && file.name === name && file.lastNumber < number && isGone(file);
-    const alike = lost.filter(isPossible);
+    const alike = left.filter((file) => isAlike(file, other) && file.lastNumber < number && isGone(file));
     const file = alike.find(({ path }) => path === other.path) ?? alike.at(-1);
-    lost = lost.filter((each) => each !== file);
-    return file && comeBack(file, other.path);
+    const moved = file && comeBack(file, other.path);
+    if (moved) lost.set(name, left.toSpliced(left.indexOf(file), 1));
+    return moved;
   };
   await followEach(found, follow, ({ number }) => {
     deleted.delete(number);

@@ -180,6 +180,19 @@ test.skipIf(process.platform !== 'linux')(
   },
 );
 
+test.skipIf(process.platform === 'linux')(
+  'a clip whose name has changed its letter case is forgotten once it is deleted',
+  async () => {
+    addClip('Trip/a.mp4');
+    renameSync(at('Trip/a.mp4'), at('Trip/A.mp4'));
+    // The system tells of both names in the order of the alphabet, and there is a file under both.
+    for (const name of ['A', 'a']) queueFileAdd(at(`Trip/${name}.mp4`));
+    play('-Trip/A.mp4');
+    await forgetVanished();
+    expect(submitted()).toEqual({});
+  },
+);
+
 test('a deleted scan gives what was known of it to no other that looks the same, but gets it back', async () => {
   addClip('Old/1.tif');
   mkdirSync(at('New'));

@@ -110,9 +110,10 @@ function findMoved(
   namesakes: readonly Namesake[],
   taken: ReadonlySet<Namesake>,
 ): Namesake | undefined {
+  const same = namesakes.filter((other) => isAlike(file, other));
   // Only the letter case of a folder above it has changed.
-  if (namesakes.some(({ path }) => rowForm(path) === rowForm(file.path))) return undefined;
-  const alike = namesakes.filter((other) => isAlike(file, other) && !hasOwnRecord(other.path));
+  if (same.some(({ path }) => rowForm(path) === rowForm(file.path))) return undefined;
+  const alike = same.filter(({ path }) => !hasOwnRecord(path));
   const last = alike.findLast((other) => !taken.has(other)) ?? alike.at(-1);
   const way = wayKey(file.way);
   const isInPlace = ({ path }: Namesake) => {

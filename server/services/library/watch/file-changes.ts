@@ -54,8 +54,9 @@ export function queueFileDelete(filePath: string): void {
   for (const path of spellingsOf(filePath)) {
     additions.delete(path);
     deletions.add(path);
-    // It may have come under a new letter case, of which some hear first.
-    if (came.get(pathKey(path)) === path) came.delete(pathKey(path));
+    // On Linux it may have come under a new letter case, of which some hear first. Elsewhere none of them is left.
+    const isAnother = process.platform === 'linux' && came.get(pathKey(path)) !== path;
+    if (!isAnother) came.delete(pathKey(path));
   }
 }
 

@@ -21,11 +21,11 @@ import { sleep } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
 import { getEditableMetadata } from '../../metadata/metadata-index';
-import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { addWorkspace, invalidateSourceRoots, removeWorkspace } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
 import { updateFilePathInDb } from '../records/rekey-file';
-import { drainFileChanges, queueFileAdd, queueFileDelete } from './file-changes';
+import { drainFileChanges, forgetVanished, queueFileAdd, queueFileDelete } from './file-changes';
 import {
   addRoot,
   holdFolderIndexing,
@@ -187,6 +187,19 @@ test('the rows of a drive that drops out stay', async () => {
   await settled();
   unplugged.clear();
   await settled();
+  expect(titleOf(old)).toBe('Mine');
+});
+
+test('the rows of a drive that drops out stay, also when its workspace is removed at once', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Mine');
+  await watch(root);
+  unplugged.add(root);
+  unlinkSync(old);
+  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
+  removeWorkspace(root);
+  invalidateSourceRoots();
+  await Promise.all([removeRoot(root), forgetVanished()]);
   expect(titleOf(old)).toBe('Mine');
 });
 

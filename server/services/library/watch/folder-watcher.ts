@@ -141,12 +141,13 @@ export async function removeRoot(root: string): Promise<void> {
   // Workspaces may lie in one another; what another one still shows stays.
   const isOver = (key: string) => isKeyAtOrUnder(key, rootKey) && !isUnderTrackedRoot(key);
   forgetFoldersWhere(isOver);
-  await followLast();
-  // What has vanished from a folder that is moving has to be forgotten where that arrives.
+  const following = followLast();
+  // At once, for nobody asks any more whether their drive is away. What has vanished from a folder that is moving has to
+  // be forgotten where that arrives.
   dropPendingFileChanges((key) => isOver(key) && !isHeld(key));
   clearRetracted(isOver);
   log(`stopped watching: ${root}`);
-  await closed;
+  await Promise.all([following, closed]);
 }
 
 /** For folders that the program makes itself: to be called before the folder exists. */

@@ -24,6 +24,11 @@ export function getInterruptedRequests(): InterruptedJob[] {
   });
 }
 
+/** Until the answer nobody knows which texts pages still want. */
+export function isAskingForTexts(): boolean {
+  return requests().some(([, tasks]) => tasks.some(({ note }) => note.type === 'ai'));
+}
+
 /** Puts them back into the queue, from which any open page takes them up. */
 export function resumeRequests(): void {
   for (const [batchGroup, tasks] of requests()) {

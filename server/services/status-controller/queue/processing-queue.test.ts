@@ -72,6 +72,16 @@ test('one task holds a type, and cannot be removed until its run has ended it', 
   expect(getTask(second)).toMatchObject({ status: 'error', error: 'refused' });
 });
 
+test('a Stop that comes when its task is over is that of the run which it has reached', () => {
+  const [over, next] = [add('adobe').id, add('adobe').id];
+  claimTask(over);
+  onTaskFinished('adobe');
+  claimTask(next);
+  updateTaskStatus(over, 'stopping');
+  onTaskFinished('adobe', undefined, undefined, { stopped: true });
+  expect([over, next].map((id) => getTask(id)?.status)).toEqual(['done', 'stopped']);
+});
+
 test('finished tasks go when work of their type begins anew, not while some is left', () => {
   const ids = [add('adobe').id, add('adobe').id, add('getty').id];
   for (const id of [ids[0]!, ids[2]!]) updateTaskStatus(id, 'done');

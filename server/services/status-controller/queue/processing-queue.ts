@@ -81,10 +81,11 @@ export function claimTask(id: string): boolean {
   return updateTaskStatus(id, 'running');
 }
 
-/** Without any guard. */
+/** Any, but for a Stop that comes too late: a task that is over would hold its type again, in place of what runs. */
 export function updateTaskStatus(id: string, status: QueueTaskStatus, error?: string): boolean {
   const record = recordOf(id);
   if (!record) return false;
+  if (status === 'stopping' && isTerminal(record.task.status)) return true;
   setStatus(record, status, error, status === 'error' ? record.keys : []);
   return true;
 }

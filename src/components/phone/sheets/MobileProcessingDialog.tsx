@@ -58,10 +58,9 @@ export function MobileProcessingDialog({
   if (isOver && underWay && underWay !== followed) follow(underWay);
   const tab = chosen === 'all' ? followed : chosen;
   const task = viewOf(tasks, tab);
-  const isRunning = task?.status === 'running';
   const panel = {
     task,
-    onStop: isRunning ? () => stop(tab) : undefined,
+    onStop: () => stop(tab),
     onRemoveQueued: removeTask,
     onNavigateToFolder(folder: string) {
       close();
@@ -112,7 +111,7 @@ export function MobileProcessingDialog({
       </div>
       <DialogBody className="flex min-h-40 flex-col gap-2">
         {tab === 'ai' ? (
-          <AiTaskPanel {...panel} onSkipBatch={isRunning ? skipAiBatch : undefined} />
+          <AiTaskPanel {...panel} onSkipBatch={skipAiBatch} />
         ) : (
           <AgencyTaskPanel
             {...panel}

@@ -8,7 +8,6 @@ import { readStored, usePersistedChoice, writeStored } from '../../../lib/shell/
 import { useIsAnyFtpRunning } from '../../../processing/runs/destinations/use-destination-run';
 import { useTaskViews } from '../../../processing/tasks/use-tasks';
 import { generateFiles, generateIncomplete } from '../../ai/entry-points';
-import { useRestAfterClick } from '../../common/GuardedButton';
 import { UntrackedUploadConfirmDialog } from '../../deliveries/untracked/UntrackedUploadConfirmDialog';
 import { DialogBody } from '../../ui/dialog';
 import type { GridFile } from '../../workspace/lists/grid-file';
@@ -16,7 +15,7 @@ import { screen } from '../../workspace/state/screen-state';
 import { clearSelection, select, useSelectedFiles, useTargetFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';
-import { type Overlay, phone, showOverlay } from '../phone-state';
+import { type Overlay, phone, showOverlay, usePhone } from '../phone-state';
 import { Sheet } from '../sheets/Sheet';
 import { AgencyWheel } from './AgencyWheel';
 import { type ActionStatus, taskStatusOf } from './action-status';
@@ -25,6 +24,8 @@ import { MobileActionButton } from './MobileActionButton';
 import { initialWheelIndex } from './wheel-slots';
 
 const AGENCY_KEY = 'mobile_selected_agency';
+/** Who double-taps "AI" means it once. */
+const REST_MS = 2000;
 
 /** The bottom bar of a folder. */
 export const MobileToolRow = memo(function MobileToolRow({
@@ -101,8 +102,7 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
   const hasSelection = selected.length > 0;
   const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
   // The tap ends the selection, and a model may load for minutes: a second tap would describe the whole folder.
-  const [starting, setStarting] = useState(0);
-  const [isResting, beginRest] = useRestAfterClick();
+  const isResting = usePhone('aiStarts') > 0;
   const describe = () => {
     if (hasSelection) return generateFiles(selected, { onBeforeEnqueue: sortByProcess });
     return generateIncomplete(listed, {
@@ -113,15 +113,14 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
     });
   };
   const run = async () => {
-    setStarting((before) => before + 1);
+    countAiStarts(1);
     flyTilesToProcessing(inScope.map(({ path }) => path));
     const giveBack = endSelection();
     try {
       const queued = await describe();
       if (count > 0 && queued.length === 0) giveBack();
     } finally {
-      beginRest();
-      setStarting((before) => before - 1);
+      setTimeout(countAiStarts, REST_MS, -1);
     }
   };
   return (
@@ -131,10 +130,14 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
       icon={Sparkles}
       label={hasSelection || count > 0 ? `AI (${count})` : 'AI'}
       status={status}
-      disabled={!hasSelection && (starting > 0 || isResting)}
+      disabled={!hasSelection && isResting}
       onClick={() => void run()}
     />
   );
+}
+
+function countAiStarts(change: 1 | -1): void {
+  phone.set({ aiStarts: phone.get().aiStarts + change });
 }
 
 /** Returns what selects the same files again, unless their user has gone on to others. */

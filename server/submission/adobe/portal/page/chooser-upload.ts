@@ -80,6 +80,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     if (chunk.length === 0) continue;
     options.onLeaving?.(chunk);
     await chooseFiles(page, chunk);
+    onStep?.('uploading', `Browser upload ${label}: uploading…`);
     // The count only ends the wait early. The reloaded page decides.
     await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {
       everyMs: LOOK_AGAIN_MS,
@@ -105,7 +106,9 @@ type Sending = ReadonlySet<HTTPRequest>;
 function followSends(page: Page): { sending: Sending; end(): void } {
   const sending = new Set<HTTPRequest>();
   const onStart = (request: HTTPRequest) => {
-    if (request.method() !== 'GET') sending.add(request);
+    // The inner frames are not the uploader's. Of one that is removed, Chrome does not tell that its requests have ended.
+    const isOfPage = !request.frame()?.parentFrame();
+    if (isOfPage && request.method() !== 'GET') sending.add(request);
   };
   const onEnd = (request: HTTPRequest) => void sending.delete(request);
   page.on('request', onStart).on('requestfinished', onEnd).on('requestfailed', onEnd);
@@ -125,9 +128,8 @@ async function waitForSilence(
   let wasSilent = false;
   const isOver = () => {
     // It is silent between two files as well, and before the first.
-    const isSilent = sending.size === 0;
-    const isSilentStill = isSilent && wasSilent;
-    wasSilent = isSilent;
+    const isSilentStill = wasSilent && sending.size === 0;
+    wasSilent = sending.size === 0;
     return isSilentStill || isGone(page);
   };
   await pollUntil(isOver, { everyMs: LOOK_AGAIN_MS, timeoutMs: await uploadLimitMs(paths), signal });

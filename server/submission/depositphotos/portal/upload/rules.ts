@@ -1,6 +1,7 @@
 /* What the website's upload endpoint takes, how long a file may need, and what its answer means. */
 import { extname } from 'node:path';
 import { parseRecord } from '../../../../../common/json';
+import { UNFINISHED_TEXT } from '../../../transfer/unfinished-clips';
 import { STOPPED_REASON } from '../../events';
 
 export const DEPOSITPHOTOS_PORTAL_CONCURRENCY = 20;
@@ -22,7 +23,7 @@ export const DEPOSITPHOTOS_PORTAL_BUDGET_BYTES =
 export type PostedCause = 'rejected' | 'unreachable' | 'timeout';
 /** After these nothing more is posted. */
 export type HaltCause = 'stopped' | 'noToken' | 'gaveUp' | 'tooSlow';
-export type FailureCause = PostedCause | HaltCause | 'type' | 'size' | 'local';
+export type FailureCause = PostedCause | HaltCause | 'type' | 'size' | 'local' | 'unfinished';
 
 export interface PortalUploadFailure {
   name: string;
@@ -50,6 +51,7 @@ const WORDINGS: Record<FailureCause, string> = {
   type: 'the Depositphotos website does not take this type of file',
   size: 'this file is larger than the Depositphotos website takes',
   local: 'this file could not be read on this computer',
+  unfinished: UNFINISHED_TEXT,
   noToken: 'your Depositphotos login could not be used',
   gaveUp: 'the Depositphotos website refused several files in a row, so no more were sent through it',
   stopped: STOPPED_REASON,

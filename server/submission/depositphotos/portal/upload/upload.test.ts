@@ -1,6 +1,9 @@
 import { getEventListeners } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import type { Progress } from '../../events';
 import type { PostAnswer } from './request';
 import { parsePortalUploadAnswer, portalUploadTimeoutMs } from './rules';
@@ -11,8 +14,8 @@ const REJECTED = { cause: 'rejected', reason: '' } as const;
 const TIMEOUT = { cause: 'timeout', reason: '' } as const;
 const GB = 1_000_000_000;
 
-/** Each post stays in flight until the test answers it. */
-async function begin(sizes: number[], { extension = 'mp4', renews = false } = {}) {
+/** Each post stays in flight until the test answers it. A real file is given by its path, and counts as 1 GB. */
+async function begin(sizes: (number | string)[], { extension = 'mp4', renews = false } = {}) {
   const stop = new AbortController();
   const flights: ((answer: PostAnswer) => void)[] = [];
   const seen = { posted: [] as string[], lines: [] as Progress[], settled: 0, tokenReads: 0 };
@@ -24,7 +27,7 @@ async function begin(sizes: number[], { extension = 'mp4', renews = false } = {}
     signal: stop.signal,
     onProgress: (line) => seen.lines.push(line),
     onResult: () => seen.settled++,
-    readableSize: async (path) => Number(path),
+    readableSize: async (path) => Number(path) || GB,
     post: ({ name }) => new Promise((answer) => seen.posted.push(name) && flights.push(answer)),
   });
   await turn();
@@ -71,6 +74,17 @@ it('runs three large files at a time, and lets no small one overtake', async () 
   expect(seen.posted).toHaveLength(3);
   await answer(OK);
   expect(seen.posted.slice(3)).toEqual(['3.mp4']);
+});
+
+it('does not post a clip that is being written anew when its turn comes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'clip-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const clip = join(folder, 'clip.mp4');
+  writeFileSync(clip, 'whole');
+  const { answer, fates } = await begin([GB, GB, GB, clip]);
+  writeFileSync(clip, '');
+  await answer(OK, OK, OK, OK);
+  expect(await fates()).toEqual(['ok', 'ok', 'ok', 'unfinished']);
 });
 
 it('halves once for a wave of time-outs, and gives up at the next without a success', async () => {

@@ -3,6 +3,7 @@ import { access, constants } from 'node:fs/promises';
 import { errorText } from '../../../../lib/error-text';
 import { FILE_LEFT_TEXT, hasLeft } from '../../../../services/storage/moved-files';
 import { localFileSize } from '../../../core/untracked/files';
+import { UNFINISHED_TEXT, watchClips } from '../../../transfer/unfinished-clips';
 import { type Progress, stoppingLine, uploadingLine } from '../../events';
 import { log } from '../../log';
 import type { TokenRecord, TokenSource } from '../session-token';
@@ -46,6 +47,7 @@ interface Call {
   admission: PortalAdmission;
   tokens: PortalTokens;
   leftToPost: number;
+  isUnfinished: ReturnType<typeof watchClips>;
 }
 
 /** One result for each file, in their order. A stop keeps files from starting, and cuts none off. */
@@ -56,7 +58,8 @@ export async function uploadViaPortal(
   const { signal, onProgress, onResult } = deps;
   const total = files.length;
   const [admission, tokens] = [createPortalAdmission(), createPortalTokens(deps.tokens)];
-  const call: Call = { deps, admission, tokens, leftToPost: total };
+  const isUnfinished = watchClips(files.map(({ absPath }) => absPath));
+  const call: Call = { deps, admission, tokens, leftToPost: total, isUnfinished };
   const queue = [...files.entries()];
   const results: PortalUploadResult[] = [];
   let settled = 0;
@@ -129,9 +132,14 @@ async function uploadOne(call: Call, index: number, file: UploadFile): Promise<P
     );
   }
 
-  while (!haltCause() && (tokens.busy() || !admission.fits(index, size))) {
-    await (tokens.busy() ?? admission.wait(signal));
-  }
+  const itsTurn = async () => {
+    while (!haltCause() && (tokens.busy() || !admission.fits(index, size)))
+      await (tokens.busy() ?? admission.wait(signal));
+  };
+  await itsTurn();
+  // That can take hours, and a clip may be exported anew meanwhile.
+  if (await call.isUnfinished(file.absPath)) return notPosted(name, 'unfinished', UNFINISHED_TEXT);
+  await itsTurn();
   if (hasLeft('depositphotos', file.absPath)) return notPosted(name, 'local', FILE_LEFT_TEXT);
   // Nothing waits from here to the request: a stop comes either before this, or finds the file on its way.
   const record = haltCause() ? undefined : tokens.take();

@@ -171,20 +171,29 @@ it('a card that its user makes for a photo that is just being submitted stays hi
 });
 
 it('a photo whose upload fails is left to its user, who has uploaded it by hand meanwhile', async () => {
-  const files = await photos(3);
+  const files = await photos(4);
   appendFileSync(at('p2.jpg'), Buffer.alloc(20_000_000));
-  portal.ftp.faults.store = { 'p2.jpg': ['drop', 'drop', 'drop'], 'p3.jpg': ['refuse', 'refuse', 'refuse'] };
+  portal.ftp.faults.store = {
+    'p2.jpg': ['drop', 'drop', 'drop'],
+    'p3.jpg': ['refuse', 'refuse', 'refuse'],
+    // All of it leaves, so that it may have arrived.
+    'p4.jpg': ['drop', 'drop', 'drop'],
+  };
   const texts = { description: 'His own', keywords: ['his'] };
   const { summary, lines } = await run(files, {}, (line) => {
     if (line.includes('Uploading')) for (const name of ['p2.jpg', 'p3.jpg']) portal.add(name, texts);
+    if (line.includes('Selecting')) portal.add('p4.jpg', texts);
   });
   expect(portal.names('pending')).toEqual(['p1.jpg']);
-  for (const name of ['p2.jpg', 'p3.jpg'])
+  for (const name of ['p2.jpg', 'p3.jpg', 'p4.jpg'])
     expect(cardOf(name)).toMatchObject({ ...texts, place: 'not-submitted' });
-  expect(summary).toMatchObject({ submitted: 1, failed: 2 });
-  expect(lines).toContain('1 submitted, 2 not uploaded.');
+  expect(summary).toMatchObject({ submitted: 1, failed: 3 });
+  expect(lines).toContain(
+    "1 submitted, 1 not submitted (not found on Shutterstock's Not submitted page), 2 not uploaded.",
+  );
+  const reasons = Array(3).fill('upload-failed');
   expect(history()).toMatchObject([
-    { counts: [1, 2, 0], failed_files: ['p2.jpg', 'p3.jpg'], reasons: ['upload-failed', 'upload-failed'] },
+    { counts: [1, 3, 0], failed_files: ['p2.jpg', 'p3.jpg', 'p4.jpg'], reasons },
   ]);
 });
 

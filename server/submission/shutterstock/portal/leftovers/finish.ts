@@ -24,6 +24,8 @@ interface OnPortal {
   acceptedIds: ReadonlySet<string>;
   /** Their cards may be older ones, and are never deleted. */
   uncheckedNames: readonly string[];
+  /** Those whose upload succeeded. */
+  reachedNames: readonly string[];
   onStep?: OnStep;
   signal?: AbortSignal;
 }
@@ -79,11 +81,16 @@ async function explain(input: FinishInput, files: BatchFiles): Promise<void> {
 
 /** Files held for the quota go too: they are uploaded again in a later week. Never throws. */
 export async function removeLeftovers(input: OnPortal, files: BatchFiles): Promise<void> {
-  const { page, isVideo, onStep, uncheckedNames, signal } = input;
+  const { page, isVideo, onStep, uncheckedNames, reachedNames, signal } = input;
   if (signal?.aborted) return;
   const leftovers = namesWhere(
     files,
-    (file) => (isUnsent(file) || file.state === 'limited') && !hasNamesake(file) && !file.isForUser,
+    (file, name) =>
+      (isUnsent(file) || file.state === 'limited') &&
+      !hasNamesake(file) &&
+      !file.isForUser &&
+      // After a failed upload, a card that comes so late is rather one that the user has made instead.
+      (file.wasSeen || reachedNames.includes(name)),
   );
   const remove = without(leftovers, uncheckedNames);
   const unchecked = without(leftovers, remove);

@@ -19,6 +19,7 @@ export interface PrepareInput extends Omit<DuplicateOptions, 'serverOffsetMs'> {
   /** Learns of each file whether it has arrived, and what holds it back. */
   files: BatchFiles;
   isVideo: boolean;
+  reachedNames: readonly string[];
   onStep?: OnStep;
   signal?: AbortSignal;
 }

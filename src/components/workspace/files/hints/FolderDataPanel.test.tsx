@@ -160,6 +160,22 @@ test('the category that is on screen is stored before it is applied to the files
   await waitFor(() => expect(calls).toEqual(['PUT  /apply', 'POST /sync-categories /apply']));
 });
 
+test.each([
+  ['/nature', 'Nature', 1],
+  ['/none', '', 0],
+])('ticks the category of %s, "%s", once it is applied', async (folder, category, ticks) => {
+  stored[folder] = { category };
+  const user = userEvent.setup();
+  openPanel()(folder);
+  await keywords();
+  await user.click(screen.getByRole('button', { name: 'Apply Cat.' }));
+  await waitFor(() => expect(calls).toEqual([`POST /sync-categories ${folder}`]));
+  await waitFor(() =>
+    expect(screen.getByRole('button', { name: 'Apply Cat.' })).toHaveProperty('disabled', false),
+  );
+  expect(document.querySelectorAll('.text-success')).toHaveLength(ticks);
+});
+
 test('takes from the parent folder what this one lacks', async () => {
   stored['/shoot'] = {
     keywords: 'sea, sand',

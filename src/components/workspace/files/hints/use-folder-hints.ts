@@ -128,7 +128,8 @@ export function useFolderHints(folder: string): FolderHints {
     syncCategories: () =>
       void runOnStored('sync-categories', async () => {
         await post('sync-categories');
-        showHintsSaved(queryClient, folder);
+        // Without a category there was nothing to apply.
+        if (values?.category || values?.category2) showHintsSaved(queryClient, folder);
         await queryClient.invalidateQueries({ queryKey: ['metadata'] });
       }),
     clearGps: () => void run('clear-gps', () => inOrder(() => change('clear-gps'))),

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { isAiStarting, onAiStartingChange } from '../lib/ai/preflight';
 import { pageQueryClient } from '../lib/client/query-client';
 import { uploads } from '../lib/files/upload';
 import { destinationRunsOf, goingRunId } from './runs/destinations/destination-runs';
@@ -22,7 +23,9 @@ export function activeWork(): ActiveWork {
   const tasks = activeTaskCounts(allTasks());
   const submission = tasks.submission + countUntrackedRuns() + countDestinationRuns();
   const imports = uploads.get().underWay;
-  return { ai: tasks.ai, submission, imports, total: tasks.ai + submission + imports };
+  // What waits for the model, also a submission, is known to this page alone.
+  const ai = tasks.ai + Number(isAiStarting());
+  return { ai, submission, imports, total: ai + submission + imports };
 }
 
 export function useActiveTotal(): number {
@@ -32,6 +35,7 @@ export function useActiveTotal(): number {
 function subscribe(listener: () => void): () => void {
   const waysOut = [
     taskStore.subscribe(listener),
+    onAiStartingChange(listener),
     uploads.subscribe(listener),
     onUntrackedRunsChange(listener),
     destinationStore()?.subscribe(listener),

@@ -19,6 +19,7 @@ import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { checkExistence } from '../../lib/search/lookups';
 import { notify } from '../../lib/shell/toast';
+import { giveUpAiStarts } from '../../processing/ai/enqueue';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, readSubmitSettings } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
@@ -37,6 +38,7 @@ const STOP_TIMEOUT_MS = 10_000;
 /** The page's tasks and the server's jobs are stopped side by side, so a failure of one holds no other back. */
 export async function handleStopAll(): Promise<void> {
   logStep('handleStopAll: stopping all tasks + coordinator jobs', 'stop-all');
+  giveUpAiStarts();
   const failureOf = (name: string, stop: Promise<void>) =>
     stop.then(
       () => [],

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { isAiStarting } from '../../lib/ai/preflight';
 import { uploads } from '../../lib/files/upload';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
@@ -39,7 +40,9 @@ function closeAnew(): void {
 /** In a browser's tab the browser itself asks. */
 function askBeforeUnload(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
-    if (getGridDirtyCount() > 0 || uploads.get().underWay > 0 || hasFailedEdits()) event.preventDefault();
+    const wouldLose =
+      getGridDirtyCount() > 0 || uploads.get().underWay > 0 || hasFailedEdits() || isAiStarting();
+    if (wouldLose) event.preventDefault();
   };
   window.addEventListener('beforeunload', ask);
   return () => window.removeEventListener('beforeunload', ask);

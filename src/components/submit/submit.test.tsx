@@ -6,12 +6,14 @@ import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../tests/page/test-page';
 import { registerPendingSettingFlush } from '../../lib/client/pending-writes';
 import { notify } from '../../lib/shell/toast';
+import { activeWork } from '../../processing/active-work';
 import { enqueueAi } from '../../processing/ai/enqueue';
 import { toggleAutoSubmit } from '../../processing/submit/auto-submit';
 import { bulkSubmit, dismissBanner } from '../../processing/submit/bulk-progress';
 import { submitToAgency } from '../../processing/submit/submit-flow';
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { allTasks, taskStore } from '../../processing/tasks/task-store';
+import { handleStopAll } from '../operate/operate-actions';
 import { submitDirectly } from './entry-points';
 import { SubmitHost } from './SubmitHost';
 
@@ -155,22 +157,27 @@ it.each([
 it.each([
   ['after its texts were asked for', true, [5, 0], ['ai', 'getty']],
   ['not at all when the AI cannot run', false, [1, 3], []],
-])('sends a photo for which the AI is just starting %s', async (_, ok, ends, tasks) => {
+  ['not at all after "Stop All"', true, [1, 3], []],
+])('sends a photo for which the AI is just starting %s', async (when, ok, ends, tasks) => {
   const asked: unknown[] = [];
   let startAi = (_: object) => {};
   routes['POST /api/ai/preflight'] = () => new Promise((resolve) => (startAi = resolve));
   routes['POST /api/processing/queue'] = ({ type, files }) => ({
     task: { id: `sq-${asked.push(type)}`, type, files },
   });
-  const [a, b] = [ready('a.jpg'), ready('b.jpg')];
-  void enqueueAi([a, b], { groupByFolder: false, folder: '/p' });
+  const [a, b, bare] = [ready('a.jpg'), ready('b.jpg'), ready('bare.jpg', { metadataComplete: false })];
+  const stillMeant = () => new Promise<EnrichedFile[]>((resolve) => setTimeout(resolve, 50, [a, b, bare]));
+  void enqueueAi([a, b, bare], { groupByFolder: false, folder: '/p' }, { stillMeant });
   const waiting = [
     submit('adobe', a),
     submitToAll({ files: [b], aiBlocked: false }),
-    submitDirectly('getty', [a]),
+    submitDirectly('getty', [bare]),
   ];
-  expect(await submit('getty', ready('other.jpg'))).toBe(true);
+  // Its submission has a bare photo described.
+  await vi.waitUntil(() => submit('adobe', ready('other.jpg'), bare));
   expect([jobs.length, asked]).toEqual([1, []]);
+  expect(activeWork(), 'A closed window would lose it').toMatchObject({ ai: 1 });
+  if (when.includes('Stop All')) await handleStopAll();
   startAi({ ok });
   await Promise.all(waiting);
   const refusals = told.filter((text) => text.includes('the AI wrote no metadata'));

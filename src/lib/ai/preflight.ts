@@ -30,6 +30,9 @@ export async function checkPreflight(): Promise<boolean> {
   return result.ok;
 }
 
+export const isAiStarting = () => preflight.get().starting;
+export const onAiStartingChange = preflight.subscribe;
+
 function clearFailure(): void {
   preflight.set({ failure: null });
 }

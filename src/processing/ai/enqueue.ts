@@ -27,23 +27,45 @@ export interface AiDispatch {
   activePaths: ReadonlySet<string>;
 }
 
-/** The files that are to get new texts as soon as the AI has started, which may take minutes. */
+/** The files that are to get texts as soon as the AI has started, which may take minutes. */
 const starts = new Map<Promise<boolean>, readonly string[]>();
+let timesGivenUp = 0;
 
-/** The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown. */
-export async function prepareAiRun(paths: readonly string[] = []): Promise<boolean> {
-  const start = flushPendingSettingWrites().then(checkPreflight);
+/**
+ * The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown. Whoever gets
+ * true queues the work at once, so that a submission which has waited comes after it.
+ */
+export async function prepareAiRun(
+  paths: readonly string[] = [],
+  lookAgain?: () => Promise<void>,
+): Promise<boolean> {
+  const before = timesGivenUp;
+  const begin = async () => {
+    await flushPendingSettingWrites();
+    const canRun = await checkPreflight();
+    if (canRun) await lookAgain?.();
+    return canRun && timesGivenUp === before;
+  };
+  const start = begin();
   starts.set(start, paths);
-  const canRun = await start;
-  starts.delete(start);
-  return canRun;
+  try {
+    return await start;
+  } finally {
+    starts.delete(start);
+  }
 }
 
-/** For the submission of files that may be to get new texts first. False when the AI cannot run. */
-export async function awaitAiStart(paths: readonly string[]): Promise<boolean> {
+/** What is still to begin begins no more, nor does what waits for it. */
+export function giveUpAiStarts(): void {
+  timesGivenUp++;
+}
+
+/** For files that would leave as they are, if some are to get texts first. Resolves to false when the AI cannot run. */
+export function awaitAiStart(paths: readonly string[]): Promise<boolean> | undefined {
   const keys = toNormalizedPathSet(paths);
   const own = [...starts].filter(([, files]) => files.some((path) => hasNormalizedPath(keys, path)));
-  return (await Promise.all(own.map(([start]) => start))).every(Boolean);
+  if (own.length === 0) return undefined;
+  return Promise.all(own.map(([start]) => start)).then((canRun) => canRun.every(Boolean));
 }
 
 /** Resolves to the paths that were queued. */
@@ -57,10 +79,13 @@ export async function enqueueAi(
       meant.map(({ path }) => path),
       scope,
     );
-  // What only lacks texts is described by its submission, too.
-  const awaited = stillMeant || onlyMissing ? [] : files.map(({ path }) => path);
-  if (groupsOf(files).length === 0 || !(await prepareAiRun(awaited))) return [];
-  const meant = stillMeant ? await stillMeant() : files;
+  if (groupsOf(files).length === 0) return [];
+  let meant = files;
+  const lookAgain = async () => {
+    if (stillMeant) meant = await stillMeant();
+  };
+  const asked = files.map(({ path }) => path);
+  if (!(await prepareAiRun(asked, lookAgain))) return [];
   const groups = groupsOf(meant);
   const paths = groups.flatMap((group) => group.files);
   if (paths.length === 0) return [];

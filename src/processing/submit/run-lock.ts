@@ -10,22 +10,24 @@ type SubmitLocks = Record<RunLockName, boolean>;
 const RUN_LOCK_MAX_MS = 60_000;
 
 const locks = createStore<SubmitLocks>({ adobe: false, shutterstock: false, getty: false, asg: false });
-const timers: Partial<Record<RunLockName, ReturnType<typeof setTimeout>>> = {};
 
-/** Does nothing while the same action is under way. */
+/** Does nothing while the same action is under way, or until that lets others go first. */
 export async function runLocked<Result>(
   name: RunLockName,
-  action: () => Promise<Result>,
+  action: (release: () => void) => Promise<Result>,
 ): Promise<Result | undefined> {
   if (locks.get()[name]) return undefined;
+  let isHeld = true;
   const release = () => {
-    clearTimeout(timers[name]);
-    locks.set({ [name]: false });
+    // By now it may be that of another press.
+    if (isHeld) locks.set({ [name]: false });
+    isHeld = false;
+    clearTimeout(timer);
   };
   locks.set({ [name]: true });
-  timers[name] = setTimeout(release, RUN_LOCK_MAX_MS);
+  const timer = setTimeout(release, RUN_LOCK_MAX_MS);
   try {
-    return await action();
+    return await action(release);
   } finally {
     release();
   }

@@ -15,8 +15,9 @@ import { jobsLog } from '../tasks/task-store';
 export async function prepareSubmit(
   agency: TrackedAgency,
   paths: readonly string[],
+  onWait?: () => void,
 ): Promise<ReturnType<typeof runOptionsOf> | null> {
-  const fresh = await readSubmitSettings(paths);
+  const fresh = await readSubmitSettings(paths, onWait);
   if (!fresh) return null;
   if (fresh.switches[agencyKey(agency)] !== false) {
     const canSignIn = await canUseCredentials(credentialsToSend(agency, fresh.settings));
@@ -30,11 +31,16 @@ export async function prepareSubmit(
 }
 
 /**
- * Auto Submit may have been switched off on another device, and a submission cannot be taken back. Nor may its `paths`
- * leave while the AI is still starting for one of them.
+ * Auto Submit may have been switched off on another device, and a submission cannot be taken back. Nor may `paths`
+ * leave as they are while the AI is still starting for one of them. `onWait` is called if so.
  */
-export async function readSubmitSettings(paths: readonly string[] = []): Promise<FreshSettings | null> {
-  if (!(await awaitAiStart(paths))) {
+export async function readSubmitSettings(
+  paths: readonly string[] = [],
+  onWait?: () => void,
+): Promise<FreshSettings | null> {
+  const start = awaitAiStart(paths);
+  if (start) onWait?.();
+  if (start && !(await notify.during(i18next.t('operate:ai.queuedWaiting'), start))) {
     notify.error(i18next.t('operate:leftBehind.failed'));
     return null;
   }

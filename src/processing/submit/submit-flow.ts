@@ -12,6 +12,7 @@ import { leaveOutAiBlocked, runGates } from './gates';
 import {
   buildAcrossFoldersJob,
   buildFolderJob,
+  isDescribedFirst,
   postJob,
   type SubmitJob,
   shouldOpenProcessingPanel,
@@ -42,18 +43,20 @@ export interface SubmitRequest {
 /** Tells whether there is new work to look at. */
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
-  const hasWork = await runLocked(agency, async () => {
+  const hasWork = await runLocked(agency, async (release) => {
     const chosen = await filesAsStored(request.files);
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
-    const paths = files.map(({ path }) => path);
-    const options = files.length > 0 && (await prepareSubmit(agency, paths));
+    const asTheyAre = files.filter((file) => request.withoutAi || !isDescribedFirst(file));
+    const options = files.length > 0 && (await prepareSubmit(agency, pathsOf(asTheyAre), release));
     if (!options) return false;
-    request.onLeaving?.(paths);
+    request.onLeaving?.(pathsOf(files));
     return shouldOpenProcessingPanel(await send(request, files, { ...options, ...request.options }));
   });
   return Boolean(hasWork);
 }
+
+const pathsOf = (files: readonly EnrichedFile[]) => files.map(({ path }) => path);
 
 function send(
   { agency, folder, onAiFirst, withoutAi }: SubmitRequest,

@@ -292,6 +292,15 @@ it('replaces no text in a folder that is being moved', async () => {
   expect((await readMetadata(path)).title).toBe('Quay at dusk');
 });
 
+it('takes nothing else from a photo for a title that was replaced by nothing', async () => {
+  const path = await picture('jpg', '-IPTC:ObjectName=Breakwater', '-IPTC:Headline=From the agency');
+  await readMetadata(path);
+  const replacement = { find: 'Breakwater', replace: '', fields: ['title'], caseSensitive: true } as const;
+  expect(await replaceInFolder(folder, replacement)).toBe(1);
+  await fileLocksFree();
+  expect((await readMetadata(path)).title).toBe('');
+});
+
 it('replaces a title without losing keywords that the index cannot read', async () => {
   const path = await picture('jpg', '-XMP-dc:Title=Old mole', '-XMP-dc:Subject=sea');
   await readMetadata(path);

@@ -9,7 +9,6 @@ import type {
 } from '../../../common/library/records';
 import type { ShotSpeed } from '../../../common/library/shot-speeds';
 import { toWritableMetadata, withoutReleases } from '../../../common/library/writable-metadata';
-import { normalizePath } from '../../../common/paths';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
 import { isHeld } from '../sources/index-gate';
@@ -19,7 +18,6 @@ import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles } from './embedded/file-updates';
 import { resolveImageFlags } from './folder-flags';
 import {
-  batchCheckMetadataStatus,
   batchGetEditableMetadata,
   findChangedFiles,
   getEditableMetadata,
@@ -65,10 +63,10 @@ export async function saveMetadataEdit(
   { isWhole = true, number }: SaveOptions = {},
 ): Promise<EffectiveMetadata> {
   const mtime = await readMtime(filePath);
-  const imported = await ensureIndexed([filePath], [mtime]);
+  await ensureIndexed([filePath], [mtime]);
 
   // From here on nothing is awaited, so that no other save can come between reading the row and writing it.
-  const base = getEditableMetadata(filePath) ?? imported.get(filePath) ?? emptyMetadata();
+  const base = getEditableMetadata(filePath);
   assertIsPhoto(filePath, base, number);
   const metadata = applied(isWhole ? { ...base, ...CLEARED } : base, edit);
   saveForFiles([{ filePath, mtime, metadata }]);
@@ -86,15 +84,14 @@ export async function patchMetadata(
 ): Promise<PatchedFile[]> {
   const started = performance.now();
   const mtimes = await readMtimes(filePaths);
-  const imported = await ensureIndexed(filePaths, mtimes);
+  await ensureIndexed(filePaths, mtimes);
 
   // As above: what was saved since the request came in must not be lost.
   const rows = batchGetEditableMetadata(filePaths);
   const entries = filePaths.map((filePath, index): MetadataEntry => {
     const stored = rows[index] ?? getEditableMetadata(filePath);
-    const base = stored ?? imported.get(filePath) ?? emptyMetadata();
-    assertIsPhoto(filePath, base, numbers[index]);
-    return { filePath, mtime: mtimes[index]!, metadata: applied(base, patch), stored };
+    assertIsPhoto(filePath, stored, numbers[index]);
+    return { filePath, mtime: mtimes[index]!, metadata: applied(stored, patch), stored };
   });
   saveForFiles(entries);
   const recordOf = recordMaker();
@@ -135,10 +132,14 @@ function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boole
   return fields.editorial && fields.aiGenerated ? { ...fields, aiGenerated: false } : fields;
 }
 
-/** Looking at thousands of files takes seconds. Meanwhile another photo may have come to the path of one of them. */
-function assertIsPhoto(filePath: string, found: IndexedMetadata, number?: number): void {
-  const isAnother = number !== undefined && found.number !== numberNow(number);
-  if (isAnother) throw new Error(`${basename(filePath)} has moved`);
+/** Looking at thousands of files takes seconds. Meanwhile one may have left its path, and another have come there. */
+function assertIsPhoto(
+  filePath: string,
+  found: IndexedMetadata | null,
+  number?: number,
+): asserts found is IndexedMetadata {
+  const isAnother = number !== undefined && found?.number !== numberNow(number);
+  if (!found || isAnother) throw new Error(`${basename(filePath)} has moved`);
 }
 
 async function readMtime(filePath: string): Promise<number> {
@@ -161,35 +162,27 @@ async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
 
 const IMPORTS_AT_ONCE = 16;
 
-/** Imports the files that have no row yet, and tells what was read of them. Fails when one cannot be saved. */
-async function ensureIndexed(
-  filePaths: readonly string[],
-  mtimes: readonly number[],
-): Promise<Map<string, IndexedMetadata>> {
+/** Imports the files that have no row yet, and what is new in the others. Fails when one cannot be saved. */
+async function ensureIndexed(filePaths: readonly string[], mtimes: readonly number[]): Promise<void> {
   // Texts that another program has added to the others since would be replaced by the edit.
   for await (const group of inTurns(findChangedFiles(filePaths, mtimes), IMPORTS_AT_ONCE))
     await readMetadataGroup(group, { inBackground: true });
-  const imported = await importUnknown(filePaths);
+  if (!(await importUnknown(filePaths))) return;
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
-  const paths = imported.size > 0 ? filePaths : [];
-  await readMtimes(paths);
+  await readMtimes(filePaths);
   // Saved over a record that is empty only for this reason, an edit would delete the texts in the file.
-  const indexed = batchCheckMetadataStatus(paths);
-  const unread = paths.find((filePath) => !indexed.has(normalizePath(filePath)));
+  const numbers = numbersAt(filePaths);
+  const unread = filePaths.find((_, at) => numbers[at] === undefined);
   if (unread) throw new Error(`${basename(unread)} cannot be read, so nothing was changed`);
-  return imported;
 }
 
-async function importUnknown(filePaths: readonly string[]): Promise<Map<string, IndexedMetadata>> {
+/** Tells whether there were any. */
+async function importUnknown(filePaths: readonly string[]): Promise<boolean> {
   const unknown: string[] = [];
   for await (const portion of inTurns(filePaths)) {
-    const known = batchCheckMetadataStatus(portion);
-    unknown.push(...portion.filter((filePath) => !known.has(normalizePath(filePath))));
+    const known = numbersAt(portion);
+    unknown.push(...portion.filter((_, at) => known[at] === undefined));
   }
-  const found = new Map<string, IndexedMetadata>();
-  for await (const group of inTurns(unknown, IMPORTS_AT_ONCE)) {
-    const records = await readMetadataGroup(group);
-    for (const [index, filePath] of group.entries()) found.set(filePath, records[index]!);
-  }
-  return found;
+  for await (const group of inTurns(unknown, IMPORTS_AT_ONCE)) await readMetadataGroup(group);
+  return unknown.length > 0;
 }

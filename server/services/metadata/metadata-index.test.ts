@@ -37,7 +37,7 @@ function column(name: string, path: string): unknown {
     .get(normalize(path));
 }
 
-function setColumn(name: string, path: string, value: string): void {
+function setColumn(name: string, path: string, value: string | number): void {
   getDb().prepare(`UPDATE image_metadata SET ${name} = ? WHERE file_path = ?`).run(value, normalize(path));
 }
 
@@ -171,14 +171,16 @@ describe('storing what reads found', () => {
   it('takes the texts that another program has added, and none that somebody has deleted', () => {
     const imported = record({ title: 'from the file', description: 'from the file', country: 'Peru' });
     const readAfter = (mtime: number) => {
-      saveMetadataCache('/a.jpg', mtime, record({ title: 'by hand' }));
+      saveMetadataCache('/a.jpg', 1, record({ title: 'by hand' }));
+      setColumn('file_mtime', '/a.jpg', mtime);
       const entry = { ...found(false), imported };
       saveReadMetadata([entry]);
       return entry.metadata;
     };
     expect(readAfter(10)).toMatchObject({ title: 'by hand', description: 'from the file', country: '' });
     // Exported anew from the original.
-    saveMetadataCache('/a.jpg', 10, record({ description: 'Two boats' }));
+    saveMetadataCache('/a.jpg', 1, record({ description: 'Two boats' }));
+    setColumn('file_mtime', '/a.jpg', 10);
     saveReadMetadata([{ ...found(false), imported: record({ description: 'OLYMPUS DIGITAL CAMERA' }) }]);
     expect(getCachedMetadataAny('/a.jpg')?.description).toBe('Two boats');
     // The file was written while it was read.
@@ -258,6 +260,8 @@ it('marks rows stale and stamps them', () => {
   expect(getEditableMetadata('/library/c.jpg', 9)).not.toBeNull();
 
   expect(updateMetadataMtime('/library/c.jpg', 12, 9)).toBe(true);
+  // An edit that has looked at the file before we wrote into it.
+  saveMetadataCache('/library/c.jpg', 9, record());
   expect(getEditableMetadata('/library/c.jpg', 12)).not.toBeNull();
   // What another program had written before is not known yet.
   expect(updateMetadataMtime('/lib/a.jpg', 12, 9)).toBe(false);

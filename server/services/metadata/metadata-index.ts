@@ -16,7 +16,6 @@ import {
   EMPTY_FILE_MTIME,
   numberNow,
   RECORD_COLUMNS,
-  setMtime,
   updateMetadataRow,
   upsertMetadataRow,
 } from './metadata-upsert';
@@ -32,6 +31,7 @@ import { resolveReadyMinKeywords } from './readiness';
 
 export interface MetadataEntry {
   filePath: string;
+  /** For a new row. One that is there keeps its own: a save has not read the file, and knows nothing new of it. */
   mtime: number;
   metadata: IndexedMetadata;
   /** The row as it is, if the caller has read it in this very turn. */
@@ -109,7 +109,7 @@ export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void 
   if (entries.length === 0) return;
   const started = performance.now();
   inOneTransaction(entries, ({ filePath, mtime, metadata, stored }) => {
-    if (stored) saveChanges(storedForm(filePath), mtime, metadata, stored);
+    if (stored) saveChanges(storedForm(filePath), metadata, stored);
     else saveMetadataCache(filePath, mtime, metadata);
   });
   const duration = Math.round(performance.now() - started);
@@ -117,7 +117,7 @@ export function saveMetadataCacheBatch(entries: readonly MetadataEntry[]): void 
 }
 
 /** The same as `saveMetadataCache`, for a row that is there and clean. */
-function saveChanges(path: string, mtime: number, metadata: ImageMetadata, stored: ImageMetadata): void {
+function saveChanges(path: string, metadata: ImageMetadata, stored: ImageMetadata): void {
   // A text that has not changed is clean, and there may be fifty keywords.
   const isNew = (field: keyof ImageMetadata) => metadata[field] !== stored[field];
   const { title, description, keywords } = metadata;
@@ -126,7 +126,7 @@ function saveChanges(path: string, mtime: number, metadata: ImageMetadata, store
   if (isNew('adobeReleaseTitles')) {
     metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
   }
-  updateMetadataRow(path, mtime, metadata, stored);
+  updateMetadataRow(path, metadata, stored);
 }
 
 export interface ReadEntry extends MetadataEntry {
@@ -277,9 +277,9 @@ export function updateMetadataMtime(filePath: string, mtime: number, before: num
 
 /** Marks every row under the folder stale, at any depth; tells how many. */
 export function invalidateFolderMetadataCache(folderPath: string): number {
-  return prepared(`UPDATE image_metadata SET ${setMtime('0')} WHERE ${UNDER_FOLDER}`).run(
-    folderBounds(folderPath),
-  ).changes;
+  // The mark of an empty file is lower.
+  const sql = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WHERE ${UNDER_FOLDER}`;
+  return prepared(sql).run(folderBounds(folderPath)).changes;
 }
 
 function clearFolderFlagsCache(): void {

@@ -4,8 +4,8 @@ import { prepared } from '../storage/database';
 import type { MetadataRow } from './metadata-row';
 
 /**
- * In place of the time of a picture that had no bytes when it was met, as a copy has at its beginning. Saves leave the
- * mark; only the import of what the file holds later takes it away.
+ * In place of the time of a picture that had no bytes when it was met, as a copy has at its beginning. Only the import
+ * of what the file holds later takes the mark away.
  */
 export const EMPTY_FILE_MTIME = -1;
 
@@ -41,8 +41,10 @@ const CONTENTS: Record<Field, Content> = {
 };
 const FIELDS = Object.entries(CONTENTS) as [Field, Content][];
 
+const FIELD_COLUMNS = FIELDS.map(([, [column]]) => column);
+
 /** What a whole record consists of. */
-export const RECORD_COLUMNS = ['file_mtime', ...FIELDS.map(([, [column]]) => column)] as const;
+export const RECORD_COLUMNS = ['file_mtime', ...FIELD_COLUMNS] as const;
 
 /**
  * The highest number (`rowid`) that a file had since the start. SQLite gives the newest row's again once that is gone,
@@ -87,12 +89,7 @@ export function upsertMetadataRow(path: string, mtime: number, metadata: ImageMe
 }
 
 /** Writes only what differs from the record that the row holds. For large edits, that takes an eighth of the time. */
-export function updateMetadataRow(
-  path: string,
-  mtime: number,
-  metadata: ImageMetadata,
-  stored: ImageMetadata,
-): void {
+export function updateMetadataRow(path: string, metadata: ImageMetadata, stored: ImageMetadata): void {
   const changed = FIELDS.filter(
     ([field]) =>
       metadata[field] !== stored[field] ||
@@ -101,28 +98,17 @@ export function updateMetadataRow(
   );
   const assignments = changed.map(([, [column]]) => `${column} = ?`);
   if (metadata.country !== stored.country) assignments.push('doubts_country = 0');
-  prepared(`UPDATE image_metadata SET ${[setMtime('?'), ...assignments].join(', ')} WHERE file_path = ?`).run(
-    mtime,
+  if (assignments.length === 0) return;
+  prepared(`UPDATE image_metadata SET ${assignments.join(', ')} WHERE file_path = ?`).run(
     ...changed.map(([, [, toValue]]) => toValue(metadata)),
     path,
   );
 }
 
-/**
- * The assignment, in SQL, for whoever has not read the file: a row that does not know its last change stays stale, or
- * would never take what another program has written there. The mark of an empty file is lower than any time.
- */
-export function setMtime(value: string): string {
-  return `file_mtime = min(file_mtime, ${value})`;
-}
-
-const takeOver = (column: string) =>
-  column === 'file_mtime' ? setMtime('excluded.file_mtime') : `${column} = excluded.${column}`;
-
 const NEXT_NUMBER = 'max(@lastNumber, (SELECT ifnull(max(rowid), 0) FROM image_metadata)) + 1';
 
 const UPSERT = `INSERT INTO image_metadata (rowid, file_path, ${RECORD_COLUMNS.join(', ')})
   VALUES (${NEXT_NUMBER}, @file_path, ${RECORD_COLUMNS.map((column) => `@${column}`).join(', ')})
-  ON CONFLICT (file_path) DO UPDATE SET ${RECORD_COLUMNS.map(takeOver).join(', ')},
+  ON CONFLICT (file_path) DO UPDATE SET ${FIELD_COLUMNS.map((column) => `${column} = excluded.${column}`).join(', ')},
     doubts_country = doubts_country AND country = excluded.country
   RETURNING rowid`;

@@ -74,7 +74,6 @@ function replaceInFile(
   }
 
   const metadata = { ...stored, ...texts };
-  // As if the file had changed since, so that the next read asks it for its size and dates again.
   saveForFiles([{ filePath: file, mtime: 0, metadata }]);
   return true;
 }

@@ -529,6 +529,14 @@ it('tells of what Auto has failed to describe until that is read, and not after 
   expect(await summaryAfter(...refused('/p/0.jpg', '/p/1.jpg'))).toMatchObject({ total: 2 });
   dismissRunSummary();
   expect(await summaryAfter(...refused('/p/0.jpg'))).toBeNull();
+  // Somebody has pressed a button for it.
+  await page.showJob(`job-${ids + 1}`);
+  expect(await summaryAfter(...refused('/p/0.jpg'))).not.toBeNull();
+  dismissRunSummary();
+  expect(await summaryAfter(frame('error', '/p/0.jpg', { code: 'connection' }))).not.toBeNull();
+  dismissRunSummary();
+  expect(await summaryAfter(...refused('/p/0.jpg'))).not.toBeNull();
+  dismissRunSummary();
   expect(await summaryAfter(...refused('/p/0.jpg', '/p/2.jpg'))).not.toBeNull();
 });
 

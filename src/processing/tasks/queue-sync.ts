@@ -22,6 +22,7 @@ import {
   changingQueue,
   forgetTasks,
   nextLocalTaskId,
+  ownJobs,
   taskStore,
   taskUnderWay,
   watchQueueChanges,
@@ -30,8 +31,6 @@ import {
 /* Keeps the page's list in step with the server's queue. It starts nothing: that is left to `promote`. */
 
 let pass: Promise<void> | undefined;
-/** Jobs that this page has posted. A submission that follows on AI work may be over minutes later, in a moment. */
-const ownJobs = new Set<string>();
 
 /** Two passes never overlap: who asks during one shares it. */
 export function syncQueue(): Promise<void> {

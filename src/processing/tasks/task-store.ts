@@ -46,6 +46,9 @@ let localIds = 0;
 export const nextLocalTaskId = () => `pt-${++localIds}`;
 export const nextBatchGroup = () => `bg-${Date.now()}-${++localIds}`;
 
+/** Jobs that this page has posted. A submission that follows on AI work may be over minutes later, in a moment. */
+export const ownJobs = new Set<string>();
+
 export function appendTasks(added: readonly ProcessingTask[]): void {
   if (added.length > 0) taskStore.set({ tasks: [...allTasks(), ...added] });
 }

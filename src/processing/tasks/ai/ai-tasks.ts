@@ -17,11 +17,13 @@ import {
   failStart,
   findTask,
   logStep,
+  ownJobs,
   taskStore,
   tellObservers,
   updateTask,
 } from '../task-store';
 import {
+  type AiFailure,
   type AiRunFailures,
   type AiRunSummary,
   joinSummaries,
@@ -41,8 +43,11 @@ const NOTABLE_MS = 500;
 
 let stream: AbortController | undefined;
 const records = new Map<string, AiRunFailures>();
-/** Files that the user knows to wait for their texts. Auto tries them again by itself, and need not say so each time. */
-const knownToWait = new Set<string>();
+/**
+ * Files that the user knows to wait for their texts, with the code of the reason. Auto tries them again by itself, and
+ * need not say so each time. But when the line is back, the account may be out of money.
+ */
+const knownToWait = new Map<string, string | undefined>();
 
 const log = (line: string) => logStep(line, 'ai-batch');
 const groupKeyOf = ({ batchGroup, id }: ProcessingTask) => batchGroup ?? `single-${id}`;
@@ -253,7 +258,7 @@ export function takeFromSummary(path: string): void {
 }
 
 export function dismissRunSummary(): void {
-  for (const path of taskStore.get().aiRunSummary?.redoablePaths ?? []) knownToWait.add(path);
+  for (const { path, code } of taskStore.get().aiRunSummary?.redoable ?? []) knownToWait.set(path, code);
   taskStore.set({ aiRunSummary: null });
 }
 
@@ -297,7 +302,8 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
   const record = records.get(key);
   records.delete(key);
   const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
-  if (!summary || (isCoordinatorManaged(task) && saysNothingNew(summary))) return;
+  const isFromAuto = isCoordinatorManaged(task) && !ownJobs.has(key);
+  if (!summary || (isFromAuto && saysNothingNew(summary))) return;
   const { aiRunSummary: unread } = taskStore.get();
   const numbers = { ...unread?.numbers, ...task.numbers };
   taskStore.set({ aiRunSummary: { ...joinSummaries(unread, summary), numbers, folder: task.folder } });
@@ -306,8 +312,9 @@ function endBatch({ task, stoppedEarly, total }: Batch): void {
 /** For a task that has waited until others had described its files. Its request may have been summed up only then. */
 export const endWithoutBatch = (task: ProcessingTask) => endBatch(newBatch(task, true));
 
-function saysNothingNew({ redoablePaths, contentErrors }: AiRunSummary): boolean {
-  return contentErrors.length === 0 && redoablePaths.every((path) => knownToWait.has(path));
+function saysNothingNew({ redoable, contentErrors }: AiRunSummary): boolean {
+  const isKnown = ({ path, code }: AiFailure) => knownToWait.has(path) && knownToWait.get(path) === code;
+  return contentErrors.length === 0 && redoable.every(isKnown);
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {

@@ -69,7 +69,7 @@ export async function requestAgencySubmit(agency: TrackedAgency, name: string): 
   const pressed = filesInView();
   if (!(await canAskToSubmit(agency, name))) return;
   const files = sendableFilesFor(await filesAsStored(pressed.files), agency);
-  if (files.length === 0) return;
+  if (files.length === 0) return notify.info(i18next.t('workspace:mobile.selector.reason.nothingToSubmit'));
   const key =
     pressed.scope === 'selected' ? 'operate:submit.submitSelectedConfirm' : 'operate:submit.submitConfirm';
   operate.set({

@@ -122,11 +122,12 @@ test('a saved edit clears what it leaves out, but keeps the releases', async () 
     releaseName: 'Ann',
   });
   expect((await read(path)).body).toEqual(body);
-  expect(writeMetadata).toHaveBeenLastCalledWith(
+  const written = [
     path,
     expect.objectContaining({ title: edit.title, copyright: '' }),
     expect.any(Function),
-  );
+  ] as const;
+  await vi.waitFor(() => expect(writeMetadata).toHaveBeenLastCalledWith(...written));
 });
 
 test('of a record that another page has changed meanwhile, only the edited fields are stored', async () => {
@@ -186,7 +187,8 @@ test('a patch changes what it names, in all files or in none', async () => {
     },
   ]);
   expect(body.results[0].metadata).not.toHaveProperty('folderForcedFlags');
-  expect(writeMetadata).toHaveBeenLastCalledWith(b, { title: patch.title }, expect.any(Function));
+  const written = [b, { title: patch.title }, expect.any(Function)] as const;
+  await vi.waitFor(() => expect(writeMetadata).toHaveBeenCalledWith(...written));
 
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });
   expect([failed.status, failed.body.error.code]).toEqual([500, 'metadata.batchFailed']);

@@ -12,6 +12,8 @@ delete process.env.APPDATA;
 process.env.CVO_SECRET_STORAGE = 'off';
 // Places are looked up offline: no test asks a service outside.
 process.env.CVO_NOMINATIM_URL = '';
+// On a Wayland desktop Chrome would else open its windows on the developer's screen, whatever `DISPLAY` says.
+process.env.XDG_SESSION_TYPE = 'x11';
 
 // A server hangs up on a connection that has rested for five seconds, perhaps just when a slow test sends on it.
 const { fetch } = globalThis;

@@ -37,7 +37,7 @@ export async function createWorld(seed: number) {
   Object.assign(process.env, { APPDATA: folder, CVO_NOMINATIM_URL: '' });
   runMigrations(initDatabase(), allMigrations);
 
-  const beside = await startStandIns([...AGENCIES, 'sftp', 'model']);
+  const beside = await startStandIns([...AGENCIES, 'sftp', 'model'], { isLean: false });
   const { adobe, shutterstock, pond5, depositphotos, dreamstime, model } = beside.standIns;
   // Its first session is a word that any log may hold.
   adobe.endSession();

@@ -3,27 +3,37 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import tls from 'node:tls';
 import { findChrome } from '../../server/lib/chrome';
+import { isProgram } from '../../server/lib/is-program';
 import { standInCertificate } from './certificate';
 import { startDisplay } from './display';
 import { type StandInPorts, standInEnvironment } from './resolver';
 
-/** Looked for once: later `CVO_CHROME` names the script of an earlier test, which is gone. */
-let realChrome: ReturnType<typeof findChrome> | undefined;
+/** Looked for at once: later `CVO_CHROME` names the script of an earlier test, which is gone. */
+const realChrome = findChrome();
+
+/** Debian's Chromium without its parts for windows. The command of that name is a script, which outlives a kill. */
+const SHELL = '/usr/lib/chromium/chromium-headless-shell';
+
+/** For browsers that nobody sees: where it is installed, one that starts at half the cost. */
+export const hiddenChrome = !process.env.CVO_CHROME && isProgram(SHELL) ? SHELL : realChrome;
 
 /**
  * The real Chrome, made to trust the stand-ins and to reach nothing else, with a screen for its windows. Give
- * `environment` to a Corvalo, or assign it to `process.env`.
+ * `environment` to a Corvalo, or assign it to `process.env`. With `isLean`, what is hidden costs less.
  */
-export async function prepareChrome(ports: StandInPorts, { hasScreen = false } = {}) {
+export async function prepareChrome(ports: StandInPorts, { hasScreen = false, isLean = false } = {}) {
   const { spki } = await standInCertificate();
   const folder = mkdtempSync(join(tmpdir(), 'stand-in-chrome-'));
   const script = join(folder, 'chrome');
   const starts = join(folder, 'starts');
-  realChrome ??= findChrome();
+  const trust = `--ignore-certificate-errors-spki-list=${spki} --no-proxy-server`;
+  // The switch saves a process. It stands behind all others, for the last of its kind counts.
+  const lean = `exec '${hiddenChrome}' ${trust} "$@" --enable-features=NetworkServiceInProcess2`;
   const lines = [
     '#!/bin/sh',
     `echo "$$ $*" >> '${starts}'`,
-    `exec '${realChrome}' --ignore-certificate-errors-spki-list=${spki} --no-proxy-server "$@"`,
+    ...(isLean ? [`case "$*" in *--headless*) ${lean} ;; esac`] : []),
+    `exec '${realChrome}' ${trust} "$@"`,
   ];
   writeFileSync(script, `${lines.join('\n')}\n`, { mode: 0o755 });
   /** By their place among the starts: the system soon gives their numbers to others. */
@@ -50,7 +60,7 @@ export async function prepareChrome(ports: StandInPorts, { hasScreen = false } =
     environment: {
       ...(await standInEnvironment(ports)),
       CVO_CHROME: script,
-      ...(display && { DISPLAY: display.name }),
+      ...(display && { DISPLAY: display.name, XDG_SESSION_TYPE: 'x11' }),
     },
     /** Of every Chrome that was started, in order. */
     modes: () => launches().map(({ mode }) => mode),

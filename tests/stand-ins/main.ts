@@ -10,7 +10,7 @@ export async function serveBesideStandIns(options: { port: number; staticDir: st
   const { port, staticDir, library } = options;
   const corvalo = await createServer({ port, staticDir, remoteAccess: false });
   const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-  const beside = await startStandIns(Object.keys(STAND_INS) as StandInName[], { hasScreen });
+  const beside = await startStandIns(Object.keys(STAND_INS) as StandInName[], { hasScreen, isLean: false });
   // Nobody could sign in by hand there.
   if (!hasScreen) await beside.signIn();
   // The stand-in for a model finds no more, and what it describes is to be ready.

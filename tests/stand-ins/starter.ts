@@ -26,16 +26,17 @@ export interface Beside<Name extends StandInName> {
 
 /**
  * Starts stand-ins beside the Corvalo that runs in this process: its hosts lead to them and nowhere else, and it
- * has their logins. With `hasScreen` the windows of portals open on the developer's own.
+ * has their logins. With `hasScreen` the windows of portals open on the developer's own. Who tries the
+ * program as users have it turns `isLean` off.
  */
 export async function startStandIns<Name extends StandInName>(
   names: readonly Name[],
-  { hasScreen = false } = {},
+  { hasScreen = false, isLean = true } = {},
 ): Promise<Beside<Name>> {
   const started = await Promise.all(names.map(async (name) => ({ name, ...(await STAND_INS[name]()) })));
   const hosts = Object.assign({}, ...started.map(({ introduction }) => introduction.hosts));
   const hasPortal = started.some(({ introduction }) => introduction.isPortal);
-  const chrome = hasPortal ? await prepareChrome(hosts, { hasScreen }) : undefined;
+  const chrome = hasPortal ? await prepareChrome(hosts, { hasScreen, isLean }) : undefined;
   if (hasPortal) await trustStandInsHere();
   Object.assign(process.env, chrome?.environment ?? (await standInEnvironment(hosts)));
 

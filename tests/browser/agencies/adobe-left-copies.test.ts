@@ -202,7 +202,7 @@ describe('during a run its user', () => {
     Object.defineProperty(submit, 'a.jpg', { get, set() {} });
     expect((await run()).summary).toMatchObject({ submitted: 0, failed: 2 });
     const requests = adobe.requests('DELETE /en/content/').map(({ body }) => JSON.parse(String(body)));
-    const idsOf = (entries: { id: number }[]) => entries.map(({ id }) => id);
+    const idsOf = (entries: { id: number }[]) => entries.map(({ id }) => id).sort();
     expect(requests.map(({ contentIds }) => idsOf(contentIds))).toEqual([idsOf(adobe.entries('deleted'))]);
     expect([sorted('deleted'), sorted('review')]).toEqual([deleted, byHand]);
 

@@ -41,7 +41,7 @@ let chrome: Awaited<ReturnType<typeof prepareChrome>>;
 beforeAll(async () => {
   openMemoryDatabase();
   adobe = await startAdobeStandIn();
-  chrome = await prepareChrome(adobe.ports);
+  chrome = await prepareChrome(adobe.ports, { isLean: true });
   Object.assign(process.env, chrome.environment);
 });
 afterAll(() => {
@@ -63,7 +63,8 @@ const locked = <Result>(flow: () => Promise<Result>) =>
   withProfileLock(PROFILE, flow, { agency: 'adobe', flow: 'submit' });
 const saveSession = () => writeSavedCookies(PROFILE, [adobe.sessionCookie() as SavedCookie]);
 const savedSession = () => readSavedCookies(PROFILE).find(({ name }) => name === 'session')?.value;
-const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000 });
+/** A Chrome that hangs at its start is started again after a minute. */
+const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 150_000 });
 const fieldValues = () =>
   lastOpenedPage()?.evaluate('[...document.querySelectorAll("input")].map((one) => one.value)');
 

@@ -53,7 +53,7 @@ const portal = await startPortal({
     },
   },
 });
-const chrome = await prepareChrome(portal.ports);
+const chrome = await prepareChrome(portal.ports, { isLean: true });
 const { ask, send } = serveRoutes(releaseListRoutes);
 const get = (agency: string) => ask('GET', `/api/microstock/${agency}/releases`);
 const refresh = (agency: string) => ask('POST', `/api/microstock/${agency}/releases/refresh`);

@@ -166,7 +166,8 @@ it('a card that its user makes for a photo that is just being submitted stays hi
   const files = await photos(2);
   const { summary } = await run(files);
   expect(cardOf('p1.jpg')).toMatchObject({ description, place: 'not-submitted' });
-  expect(portal.assets('pending').map(({ mediaId }) => mediaId)).toEqual(stored(files));
+  const accepted = portal.assets('pending').map(({ mediaId }) => mediaId);
+  expect(accepted.sort()).toEqual(stored(files).sort());
   expect(summary).toMatchObject({ submitted: 2, failed: 0 });
 });
 

@@ -51,7 +51,7 @@ let chrome: Awaited<ReturnType<typeof prepareChrome>>;
 
 beforeAll(async () => {
   ss = await startShutterstockStandIn();
-  chrome = await prepareChrome(ss.ports);
+  chrome = await prepareChrome(ss.ports, { isLean: true });
   Object.assign(process.env, chrome.environment);
   openMemoryDatabase();
   setSetting('shutterstock_user', ss.ftp.login.username);
@@ -74,6 +74,8 @@ afterEach(() => expect(chrome.running()).toEqual([]));
 const locked = <Result>(work: () => Promise<Result>) => withProfileLock(PROFILE, work, FLOW);
 const savedSession = () => readSavedCookies(PROFILE).find(({ name }) => name === 'nextc.sid')?.value;
 const waitsForUser = () => JSON.stringify(vi.mocked(broadcast).mock.calls).includes('waiting-for-input');
+/** A Chrome that hangs at its start is started again after a minute. */
+const untilWindowWaits = () => vi.waitUntil(waitsForUser, { timeout: 150_000 });
 
 test('a saved sign-in opens no window, and leads on to the page that was asked for', async () => {
   expect(isShutterstockSessionWarm()).toBe(true);
@@ -94,7 +96,7 @@ test('an expired sign-in gets one window with the login typed in, and waits for 
     ...(await ensureShutterstockLoggedIn(session, { onLoginWindow })),
     url: session.page.url(),
   }));
-  await vi.waitUntil(waitsForUser, { timeout: 60_000 });
+  await untilWindowWaits();
   expect(ss.requests('POST /login')).toEqual([]);
   ss.user.click('#login');
 
@@ -108,7 +110,7 @@ test('a window that the user closes ends the wait, and leaves the saved cookies 
   const before = readSavedCookies(PROFILE);
   ss.endSession();
   const opening = locked(() => openShutterstockSession(PORTAL_URLS.uploads, { flow: 'earnings-live' }));
-  await vi.waitUntil(waitsForUser, { timeout: 60_000 });
+  await untilWindowWaits();
   chrome.closeWindow();
 
   expect(await opening).toEqual({ ok: false, error: 'Shutterstock login not completed' });

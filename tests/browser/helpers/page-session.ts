@@ -6,6 +6,7 @@ import type { Browser, Page } from 'puppeteer-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import { createServer, type RunningServer } from '../../../server/app';
 import { launchChrome } from '../../../server/lib/chrome';
+import { hiddenChrome } from '../../stand-ins/chrome';
 import { steady } from './steady-page';
 
 let running: RunningServer;
@@ -22,7 +23,7 @@ export function runPage(): void {
   beforeAll(async () => {
     running = await createServer({ port: 0, staticDir: 'dist/page' });
     address = `https://localhost:${running.port}/`;
-    browser = await launchChrome({ acceptInsecureCerts: true });
+    browser = await launchChrome({ executablePath: hiddenChrome, acceptInsecureCerts: true });
   });
 
   afterAll(async () => {

@@ -7,7 +7,8 @@ import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
-import { fileLocksFree } from '../../server/lib/turns/file-lock';
+import { fileLocksFree, withFileLock } from '../../server/lib/turns/file-lock';
+import { sleep } from '../../server/lib/waits';
 import {
   createJob,
   getActiveJobs,
@@ -17,8 +18,10 @@ import {
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
 import { patchMetadata } from '../../server/services/metadata/metadata-edits';
+import { isHeld } from '../../server/services/sources/index-gate';
 import { listTasks } from '../../server/services/status-controller';
 import { addTask, claimTask, getTask } from '../../server/services/status-controller/queue/processing-queue';
+import { getProcessingStateForFiles } from '../../server/services/status-controller/queue/processing-state';
 import { getDb } from '../../server/services/storage/database';
 import { getSetting } from '../../server/services/storage/settings';
 import { storeSettings } from '../memory-database';
@@ -504,9 +507,11 @@ test.each([
 });
 
 test.each([1, 2])('a batch on %i server(s) gives no texts to files that took its names', async (servers) => {
+  const isAlone = servers === 1;
+  let states: unknown;
   const second = await startModelServer();
   onTestFinished(second.close);
-  if (servers > 1) storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
+  if (!isAlone) storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
   const [a, b] = photos('a.jpg', 'b.jpg', 'x.jpg', 'y.jpg') as [string, string];
   const { reply } = model.state;
   const shifts = [
@@ -523,12 +528,52 @@ test.each([1, 2])('a batch on %i server(s) gives no texts to files that took its
     await eventually(() => asked).toBeGreaterThanOrEqual(servers);
     renamed ??= post('/api/files/rename', { renames });
     await renamed;
+    states = getProcessingStateForFiles(['c.jpg', 'd.jpg'].map((name) => at(name)));
     return reply as string;
   };
   second.state.reply = model.state.reply;
+  claimTask(addTask({ type: 'ai', folder: library, files: [a, b] }).id);
   const frames = await runBatch([a, b]);
   expect(frames.filter(({ status }) => status === 'error').map(({ error }) => error)).toEqual(
-    Array(2).fill('the file was renamed, moved or deleted after the run began'),
+    isAlone ? [] : Array(2).fill('the file was renamed, moved or deleted after the run began'),
   );
   expect([a, b].map(titleOf)).not.toContain(TITLE);
+  if (!isAlone) return;
+  expect(['c.jpg', 'd.jpg'].map((name) => titleOf(at(name)))).toEqual([TITLE, TITLE]);
+  // The other one was done with by then.
+  expect(states).toEqual(new Map([[at('d.jpg'), 'processing']]));
+});
+
+test.each(['Rome', 'Trip'])(
+  'a photo whose folder moves while it is in hand gets its texts in %s',
+  async (end) => {
+    makeFolder('Trip');
+    const [photo, other] = photos('Trip/a.jpg', 'Trip/b.jpg') as [string, string];
+    const { reply } = model.state;
+    let moving: Promise<unknown> | undefined;
+    model.state.reply = async () => {
+      if (moving) return reply as string;
+      // The folder waits for what is being written in it.
+      void withFileLock(other, () => sleep(1000));
+      moving = post('/api/folders/rename', { source: at('Trip'), name: 'Rome' });
+      await eventually(() => isHeld(photo)).toBe(true);
+      // Another program takes the name.
+      if (end === 'Trip') makeFolder('Rome', 'Old');
+      return reply as string;
+    };
+    expect(story(await runBatch([photo])).at(-2)).toBe('completed a.jpg 1');
+    expect(titleOf(at(end, 'a.jpg'))).toBe(TITLE);
+    await moving;
+  },
+);
+
+test.each([1, 2])('a try that fails shows no texts to the next one, on %i server(s)', async (servers) => {
+  const second = await startModelServer();
+  onTestFinished(second.close);
+  if (servers > 1) storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
+  const [photo] = photos('a.jpg') as [string];
+  await getExifTool().write(photo, {}, { writeArgs: ['-XMP:Title=Mine', '-overwrite_original'] });
+  failChats({ status: 500 });
+  expect(story(await runBatch([photo])).at(-2)).toBe('completed a.jpg 1');
+  expect(titleOf(photo)).toBe('Mine');
 });

@@ -4,6 +4,7 @@
  */
 import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
+import { dirname, sep } from 'node:path';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import {
@@ -24,7 +25,7 @@ export interface Arrivals {
   noteMissed(folder: string): Promise<void>;
   /** A media file was made or written to. */
   noteChange(path: string): void;
-  /** What comes there next is another file, as from the next memory card. */
+  /** A file, or a folder with all that is in it. What comes there next is another one, as from the next memory card. */
   noteGone(path: string): void;
   close(): void;
 }
@@ -43,7 +44,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   /** Of the clock that nobody sets. */
   const clockAhead = Date.now() - performance.now();
   // All by the path in lower case.
-  const processedPaths = new Set<string>();
+  /** By their folders: of these, thousands may go at once. */
+  const processedPaths = new Map<string, Set<string>>();
   /** Pending files that were seen to be perhaps old. */
   const doubtfulPaths = new Set<string>();
   const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
@@ -61,7 +63,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   async function list(folder: string): Promise<void> {
     for await (const { files } of scanFolderRecursive(folder)) {
       if (isClosed) return;
-      for (const file of files) processedPaths.add(file.toLowerCase());
+      for (const file of files) noteProcessed(file.toLowerCase());
       const first = await statOf(files[0]!);
       if (first && isSurelyOld(first)) continue;
       await inParallel(files, STATS_AT_ONCE, async (file) => {
@@ -138,8 +140,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (!stats || isClosed || pendingFiles.has(key)) return;
     // The texts of a file that is being moved follow at the end.
     if (waitMs || isHeld(path)) return noteChange(path, waitMs);
-    const isNew = meet(path, stats) && !processedPaths.has(key);
-    processedPaths.add(key);
+    const isNew = meet(path, stats) && !isProcessed(key);
+    noteProcessed(key);
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
     if (!isNew) return;
     // Before the wait, in which another program may rename it.
@@ -149,27 +151,40 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     else if (!isClosed) onArrival(path);
   }
 
+  function isProcessed(key: string): boolean {
+    return processedPaths.get(dirname(key))?.has(key) ?? false;
+  }
+
+  function noteProcessed(key: string): void {
+    const folder = dirname(key);
+    const inFolder = processedPaths.get(folder) ?? new Set();
+    processedPaths.set(folder, inFolder.add(key));
+  }
+
+  /** What comes there next may have texts: some programs save in two steps, and a clip may have got corrected ones. */
+  function forget(key: string): void {
+    if (processedPaths.get(dirname(key))?.delete(key)) doubtfulPaths.add(key);
+  }
+
   async function noteChangeOfKnown(key: string, path: string): Promise<void> {
     const stats = await statOf(path);
     if (!stats || isClosed) return;
     // Another look at the same change has come first.
-    if (!processedPaths.has(key)) return noteChange(path);
+    if (!isProcessed(key)) return noteChange(path);
     const earlier = clips.get(key);
     if (earlier?.ino !== stats.ino || earlier.size >= stats.size) return void meet(path, stats);
     clips.delete(key);
-    processedPaths.delete(key);
-    // It may have texts by now, perhaps corrected ones.
-    doubtfulPaths.add(key);
+    forget(key);
     noteChange(path);
   }
 
   function noteChange(changed: string, waitMs = quietMs): void {
     const key = changed.toLowerCase();
-    if (processedPaths.has(key)) return void noteChangeOfKnown(key, changed);
+    if (isProcessed(key)) return void noteChangeOfKnown(key, changed);
     const pending = pendingFiles.get(key);
     // Asked at once: if the user saves a photo that was just moved here, it looks new by the end of the quiet time.
     const noteAge = (stats?: Stats) => {
-      if (stats && isOld(changed, stats)) processedPaths.add(key);
+      if (stats && isOld(changed, stats)) noteProcessed(key);
       else if (stats && isPerhapsOld(changed, stats)) doubtfulPaths.add(key);
     };
     if (!pending) void statOf(changed).then(noteAge);
@@ -184,16 +199,23 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
       return listing;
     },
     async noteMissed(folder) {
+      const gone = new Set([...processedPaths.values()].flatMap((inFolder) => [...inFolder]));
       for await (const { files } of scanFolderRecursive(folder)) {
         if (isClosed) return;
-        for (const file of files) if (!processedPaths.has(file.toLowerCase())) noteChange(file);
+        for (const file of files) if (!gone.delete(file.toLowerCase())) noteChange(file);
       }
+      gone.forEach(forget);
     },
     noteChange,
     noteGone(path) {
       const key = path.toLowerCase();
-      // Some programs save in two steps, and their photo has its texts.
-      if (processedPaths.delete(key)) doubtfulPaths.add(key);
+      if (isProcessed(key)) return forget(key);
+      const below = key + sep;
+      for (const [folder, inFolder] of processedPaths) {
+        if (folder !== key && !folder.startsWith(below)) continue;
+        inFolder.forEach(forget);
+        processedPaths.delete(folder);
+      }
     },
     close() {
       isClosed = true;

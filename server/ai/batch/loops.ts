@@ -1,8 +1,10 @@
 import { basename } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { pollUntil } from '../../lib/waits';
+import { isHeld } from '../../services/sources/index-gate';
 import { describeAsRequested, type WantedTexts } from '../../services/status-controller/queue/text-requests';
-import { failIfLeft } from '../../services/storage/moved-files';
+import { FILE_LEFT_TEXT, isPlaceOfDeleted, placeNow } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { resolveVisionEndpoints } from '../providers/provider-config';
 import { recognizeAndSaveOnce } from '../recognition/save';
@@ -17,6 +19,8 @@ import { createTally, type OnProgress } from './tally';
 const FAILURES_A_TURN = 2;
 /** Then it is passed over. */
 const MAX_FAILURES = 2 * FAILURES_A_TURN;
+/** A folder that goes to another drive takes its time. */
+const LONGEST_MOVE_MS = 600_000;
 
 interface Turn {
   filePath: string;
@@ -59,15 +63,17 @@ async function recognizeInTurn(
   ): Promise<'next' | 'retry' | 'later' | 'abort' | 'refused' | 'stopped'> {
     if (signal.aborted) return 'stopped';
     const { filePath } = turn;
-    const fileName = basename(filePath);
+    const place = placeNow(BATCH_HOLDER, filePath);
+    const fileName = basename(place);
     const begun = Date.now();
     const took = () => `${fileName} (${Date.now() - begun}ms)`;
     note(`processing ${tally.completed + 1}/${total}: ${fileName}`);
     tally.tell('processing', filePath);
     try {
-      failIfLeft(BATCH_HOLDER, filePath);
-      const result = await describeAsRequested(filePath, wanted, (texts) =>
-        recognizeAndSaveOnce(filePath, { ...texts, signal, nextFile }),
+      if (isPlaceOfDeleted(place)) throw new Error(FILE_LEFT_TEXT);
+      const next = nextFile && placeNow(BATCH_HOLDER, nextFile);
+      const result = await describeAsRequested(place, wanted, (texts) =>
+        recognizeAndSaveOnce(place, { ...texts, signal, nextFile: next }),
       );
       consecutiveInfraFailures = 0;
       tally.complete(filePath, result);
@@ -77,8 +83,12 @@ async function recognizeInTurn(
       if (signal.aborted) return 'stopped';
       const message = errorText(err);
       debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
-      const loss = await storageLoss(err, filePath);
+      const isMoving = isHeld(place);
+      const loss = await storageLoss(err, place);
+      // While its folder moves, nothing is stored of a photo. It may stay where it is after all.
+      await pollUntil(() => !isHeld(place), { everyMs: 200, timeoutMs: LONGEST_MOVE_MS, signal });
       if (signal.aborted) return 'stopped';
+      if (placeNow(BATCH_HOLDER, filePath) !== place || (isMoving && !isHeld(place))) return 'retry';
       if (loss) throw new Error(loss);
       const answer = await patience(err);
       // Without a code: the photo is not at fault, and is worth another try later.

@@ -14,6 +14,8 @@ import {
   onTaskFinished,
   setCurrentFile,
 } from '../../services/status-controller/queue/processing-queue';
+import { placeNow } from '../../services/storage/moved-files';
+import { BATCH_HOLDER } from '../core/batch-state';
 
 /**
  * Tells what the submissions behind the batch may send: never the files that got no texts from it, and nothing at
@@ -35,10 +37,12 @@ export function createReporter(stepId: string | undefined, { withStepEvents = fa
     frame(frame) {
       const { status, currentFile, completedFiles: completed, totalFiles: total } = frame;
       if (!currentFile) return;
-      if (status === 'processing') setCurrentFile('ai', currentFile);
-      if (status === 'completed') markFileCompleted('ai', currentFile);
+      // Queue and jobs know it by the name that it has now.
+      const place = placeNow(BATCH_HOLDER, currentFile);
+      if (status === 'processing') setCurrentFile('ai', place);
+      if (status === 'completed') markFileCompleted('ai', place);
       if (!stepId) return;
-      if (status === 'completed') onStepProgress(stepId, { completed, total }, currentFile);
+      if (status === 'completed') onStepProgress(stepId, { completed, total }, place);
       if (job) emitFileEvent(stepId, job, frame);
     },
     end(end) {

@@ -17,7 +17,7 @@ import { LEFT_IN_CLOUD_TEXT } from '../../lib/entries';
 import { sleep } from '../../lib/waits';
 import { copyFiles } from '../../services/library/files/file-copies';
 import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
-import { moveFolder } from '../../services/library/folders/folder-transfer';
+import { moveFolder, renameFolder } from '../../services/library/folders/folder-transfer';
 import {
   dropPendingFileChanges,
   queueFileAdd,
@@ -155,26 +155,31 @@ test('only new media are taken, and each once, however often they are saved or r
 
 test('what the user moves or copies here in this program keeps its texts, however new it looks', async () => {
   const described = ['../single.jpg', '../Shoot/one.jpg'].map(write);
-  const bare = write('../bare.jpg');
+  const bare = ['../bare.jpg', '../drawn.jpg', '../generated.jpg'].map(write);
   await watch();
-  for (const path of [...described, bare]) saveAgain(relative(root, path));
+  for (const path of [...described, ...bare]) saveAgain(relative(root, path));
   const texts = [{ title: 'By hand' }, { description: 'Fishing boats on the beach of Hastings at dawn' }];
   for (const [at, path] of described.entries())
     saveMetadataCache(path, 1, { ...emptyMetadata(), ...texts[at] });
-  // Many cameras write such a one into each photo.
-  saveMetadataCache(bare, 1, { ...emptyMetadata(), description: 'DCIM/100MEDIA/DJI_0001.JPG' });
+  // Cameras and programs write such ones into each picture.
+  const written = [
+    { description: 'DCIM/100MEDIA/DJI_0001.JPG' },
+    { title: 'Untitled-1' },
+    { description: 'a boat with a red sail on the calm sea at dusk --ar 16:9 --v 6.1' },
+  ];
+  for (const [at, path] of bare.entries()) saveMetadataCache(path, 1, { ...emptyMetadata(), ...written[at] });
   addWorkspace(dirname(root));
   const { copied } = await copyFiles([await writeDescribed('../copy.jpg')], root);
   expect(copied).toHaveLength(1);
-  const { errors } = await moveFiles([described[0]!, bare], root);
+  const { errors } = await moveFiles([described[0]!, ...bare], root);
   expect([errors, await moveFolder(dirname(described[1]!), root)]).toEqual([
     [],
     { path: join(root, 'Shoot') },
   ]);
   await lookedAt('single.jpg', 'Shoot/one.jpg', 'copy.jpg');
   await arrives('Shoot/new.jpg');
-  await eventually(taken).toContain('bare.jpg');
-  expect(taken()).toHaveLength(2);
+  const expected = ['Shoot/new.jpg', 'bare.jpg', 'drawn.jpg', 'generated.jpg'];
+  await eventually(() => taken().toSorted()).toEqual(expected);
 });
 
 test('a copy keeps its texts on a drive whose clock is ahead', async () => {
@@ -338,6 +343,20 @@ test('photos of the next card are taken under the names of the last one, unless 
   expect(taken()).toEqual(['a.jpg', 'b.jpg', 'c.jpg', 'a.jpg', 'last.jpg']);
 });
 
+test('photos of the next card are taken when the folder of the last one was renamed', async () => {
+  addWorkspace(dirname(root));
+  await watch();
+  for (const name of ['Import/Day 1/a.jpg', 'Import/b.jpg']) await arrives(name);
+  await renameFolder(join(root, 'Import'), 'Rome');
+  await arrives('c.jpg');
+  write('Import/Day 1/a.jpg');
+  await writeDescribed('Import/b.jpg');
+  await eventually(() => taken().length).toBe(4);
+  await lookedAt('Import/b.jpg');
+  await arrives('last.jpg');
+  expect(taken().slice(2)).toEqual(['c.jpg', 'Import/Day 1/a.jpg', 'last.jpg']);
+});
+
 test('a clip is taken once more when it has grown, unless it has texts by then', async () => {
   await watch();
   for (const name of ['a.mp4', 'b.mp4', 'c.mp4']) await arrives(name);
@@ -423,14 +442,18 @@ test('what came while the watch was broken off is taken afterwards, and nothing 
   const outside = await writeDescribed('../outside.jpg');
   await sleep(100);
   const { events } = await watch();
-  await arrives('first.jpg');
+  await arrives('Import/a.jpg');
   await interruptWatches(root);
   expect(events).toContain('watch:error');
+  rmSync(join(root, 'Import'), { recursive: true });
   renameSync(outside, join(root, 'moved.jpg'));
   write('missed.jpg');
   await expect.poll(taken, { timeout: 15_000 }).toContain('missed.jpg');
+  // The next card.
+  write('Import/a.jpg');
+  await eventually(() => taken().length).toBe(3);
   await arrives('last.jpg');
-  expect(taken()).toEqual(['first.jpg', 'missed.jpg', 'last.jpg']);
+  expect(taken()).toEqual(['Import/a.jpg', 'missed.jpg', 'Import/a.jpg', 'last.jpg']);
 });
 
 test('a photo that was not at fault gets further tries, first alone and then with all others', async () => {

@@ -150,9 +150,9 @@ export function mapStepEventToWatchEvent(event: StepEvent): WatchEvent | undefin
 async function open(watch: AiWatch): Promise<void> {
   const root = resolve(watch.folder);
   const onChange = (path: string, found: Found) => {
-    if (!getMediaType(extname(path)) || !isCurrent(watch)) return;
-    if (found === 'file') watch.arrivals.noteChange(path);
+    if (!isCurrent(watch)) return;
     if (found === 'gone') watch.arrivals.noteGone(path);
+    if (found === 'file' && getMediaType(extname(path))) watch.arrivals.noteChange(path);
   };
   const onEnd = (reason: string, missesNow: boolean) => {
     watch.hasMissed ||= missesNow;

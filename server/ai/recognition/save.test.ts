@@ -125,6 +125,7 @@ describe('saving', () => {
 
   it('keeps the texts of which half an answer says nothing', async () => {
     const file = await photo('a.jpg', '-XMP:Title=Mine', '-XMP:Description=By hand', '-XMP:Subject=mine');
+    await readMetadata(file);
     replyInTurn('Subject: A boat', 'KEYWORDS: 1:boat');
     await recognizeAndSaveOnce(file);
     const texts = { title: 'A boat', description: 'By hand' };
@@ -210,6 +211,24 @@ describe('saving', () => {
     expect(await parseMetadataFromFile(file)).toMatchObject({ title, description, keywords });
   });
 
+  it.each(['known without texts', 'never read'])(
+    'leaves unseen texts of a photo that was %s',
+    async (how) => {
+      const file = await photo();
+      if (how !== 'never read') await readMetadata(file);
+      const args = [`-XMP:Title=${MINE.title}`, '-overwrite_original'];
+      await getExifTool().write(file, {}, { writeArgs: args });
+      model.state.fault = () => ({ status: 500 });
+      await expect(recognizeAndSaveOnce(file)).rejects.toThrow();
+      model.state.fault = undefined;
+      expect(await recognizeAndSaveOnce(file)).toMatchObject({ ...FOUND, title: MINE.title });
+      expect(getEditableMetadata(file)).toMatchObject({ ...FOUND, title: MINE.title });
+      // By now they are shown.
+      await recognizeAndSaveOnce(file);
+      expect(getEditableMetadata(file)).toMatchObject(FOUND);
+    },
+  );
+
   it('asks nothing for a photo that brings all its texts along', async () => {
     storeSettings({ readyMinKeywords: '3' });
     const texts = [`-XMP:Title=${MINE.title}`, `-XMP:Description=${MINE.description}`];
@@ -220,6 +239,7 @@ describe('saving', () => {
 
   it('puts no bare prefix or filler in the place of such texts', async () => {
     const file = await photo('a.jpg', '-XMP:Title=Mine', '-XMP:Description=By hand', '-XMP:Subject=mine');
+    await readMetadata(file);
     setFolderFlag(folder, 'editorial', true);
     writeFileSync(hintsFile(), 'keywords: forced\nprefix: Prefix\n');
     replyInTurn('Subject: A boat', 'DESCRIPTION: Boats at rest');

@@ -6,14 +6,16 @@ import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { ImageMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
 import { createFlights } from '../../lib/turns/one-flight';
+import { within } from '../../lib/waits';
 import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
-import { ownTexts } from '../../services/metadata/own-texts';
+import { hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
+import { abortError } from '../core/errors';
 import { checkStop } from './inquiry';
 import { type RecognitionOptions, recognizeImage, type TextField } from './pipeline';
 import { fillUpKeywords } from './text/keywords';
@@ -29,6 +31,9 @@ const FEW_KEYWORDS = 5;
 
 const NO_TEXTS: Texts = { title: '', description: '', keywords: [] };
 
+/** The numbers of photos whose texts only a try has read that failed. Perhaps nobody has looked at them since. */
+const unseen = new Set<number | undefined>();
+
 const flights = createFlights<AiRecognitionResult>();
 
 /** The door for all callers. Whoever asks for a file that is in work shares that run, with its options and its stop. */
@@ -43,7 +48,7 @@ export function recognizeAndSaveOnce(
 async function recognizeAndSave(
   filePath: string,
   keywordsOverride?: string,
-  { signal, endpointOverride, nextFile, onlyMissing }: Omit<SaveOptions, 'keywordsOverride'> = {},
+  { signal, endpointOverride, nextFile, ...wanted }: Omit<SaveOptions, 'keywordsOverride'> = {},
 ): Promise<AiRecognitionResult> {
   const name = basename(filePath);
   const override =
@@ -52,12 +57,19 @@ async function recognizeAndSave(
   checkStop(signal);
   const holder = Symbol(name);
   return followingMoves(holder, async () => {
-    const before = await readMetadataToEdit(filePath);
+    const shown = getEditableMetadata(filePath);
+    // Whoever wants other texts means those that are shown, and not what another program has written since.
+    const isUnseen = !shown || !hasTexts(shown) || unseen.delete(shown.number);
+    const onlyMissing = wanted.onlyMissing || isUnseen;
+    const read = await within(Infinity, readMetadataToEdit(filePath), signal);
+    if (read.outcome !== 'done') throw abortError();
+    const before = read.value;
     if (onlyMissing && isMetadataReady(ownTexts(before), resolveReadyMinKeywords())) {
       log(`${name} — nothing is missing`);
       const { title, description, keywords } = before;
       return { title, description, keywords };
     }
+    if (isUnseen && hasTexts(before)) unseen.add(before.number);
     const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
     log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
     const includeCategory = !hasCategory(before);
@@ -66,6 +78,7 @@ async function recognizeAndSave(
     const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
     const { reply, ...result } = await recognizeImage(filePath, options);
     const kept = await store(holder, filePath, result, reply, onlyMissing);
+    unseen.delete(before.number);
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
   });

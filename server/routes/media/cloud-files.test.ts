@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { MetadataReadiness } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { recognizeAndSaveOnce } from '../../ai/recognition/save';
 import { runApart } from '../../lib/apart/run-apart';
 import { isOnlyInCloud } from '../../lib/entries';
 import { registerFiles } from '../../services/library/watch/backfill';
@@ -117,6 +118,18 @@ test('a photo that its cloud does not bring in time is shown, read and dated onc
   const [metadata, date] = await Promise.all([readMetadata(photo), reportShootDate(photo)]);
   expect([metadata.width, date]).toEqual([64, expect.objectContaining({ date: '2024-04-22' })]);
   expect(runApart).toHaveBeenCalledOnce();
+});
+
+test('a stop ends the wait of the AI for a photo that its cloud does not bring', async () => {
+  await mkdir(at('Never'));
+  const photo = at(join('Never', 'cloud.jpg'));
+  await writeFile(photo, 'x');
+  vi.mocked(runApart).mockReturnValueOnce(new Promise(() => {}));
+  const stop = new AbortController();
+  const texts = recognizeAndSaveOnce(photo, { signal: stop.signal });
+  await expect.poll(() => runApart).toHaveBeenCalled();
+  stop.abort();
+  await expect(texts).rejects.toThrow('aborted');
 });
 
 test('one look at a folder tells a Mac which photos lie only in iCloud', async () => {

@@ -19,9 +19,10 @@ const CAMERA_WORD = /^(?![A-Z][a-z])[!-~]+$/;
 /** It has letters, and none of them is Latin. The agencies want English. */
 const FOREIGN = /^(?=.*\p{L})\P{Script=Latin}*$/u;
 
-/** Whether there is more than a short description alone. */
+/** Whether there is more than a short description alone, and than what cameras and programs write. */
 export function hasTexts({ title, description, keywords }: MetadataFields): boolean {
-  return Boolean(title || keywords.length > 0 || !CAMERA_DESCRIPTION.test(description));
+  const isDescribed = !CAMERA_DESCRIPTION.test(description) && !isAutomatic(description);
+  return keywords.length > 0 || isDescribed || (title !== '' && !isAutomatic(title));
 }
 
 /** The texts that an agency can be sent as they are. The others are empty. */
@@ -35,5 +36,9 @@ export function ownTexts({ title, description, keywords }: MetadataFields): Meta
 }
 
 function isWritten(text: string): boolean {
-  return ![FOREIGN, CAMERA_TEXT, PROMPT].some((kind) => kind.test(text)) && !getMediaType(extname(text));
+  return !FOREIGN.test(text) && !isAutomatic(text);
+}
+
+function isAutomatic(text: string): boolean {
+  return CAMERA_TEXT.test(text) || PROMPT.test(text) || getMediaType(extname(text)) !== null;
 }

@@ -11,23 +11,27 @@ interface Backlog<Item> {
   idle(): Promise<void>;
 }
 
-/** Much work that nobody waits for, a few items at a time. What is asked for again before its turn is done once. */
+/**
+ * Much work that nobody waits for, a few items at a time. What is asked for again before its turn is done once; while it
+ * is in work, it waits for the end of that.
+ */
 export function createBacklog<Item>(
   places: () => number,
   work: (item: Item) => Promise<void>,
 ): Backlog<Item> {
   const waiting = new Map<string, Item>();
-  const running = new Set<Promise<void>>();
+  const running = new Map<string, Promise<void>>();
 
   function begin(): void {
     for (const [key, item] of waiting) {
       if (running.size >= places()) return;
+      if (running.has(key)) continue;
       waiting.delete(key);
       const done = work(item).finally(() => {
-        running.delete(done);
+        running.delete(key);
         begin();
       });
-      running.add(done);
+      running.set(key, done);
     }
   }
 
@@ -40,7 +44,7 @@ export function createBacklog<Item>(
     size: () => waiting.size + running.size,
     clear: () => waiting.clear(),
     async idle() {
-      while (running.size > 0) await Promise.all(running);
+      while (running.size > 0) await Promise.all(running.values());
     },
   };
 }

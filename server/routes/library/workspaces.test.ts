@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
 import { addRoot, removeRoot } from '../../services/library/watch/folder-watcher';
+import { type FolderFlagColumn, setFolderFlag } from '../../services/metadata/folder-flags';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { workspaceRoutes } from './workspaces';
 
@@ -123,23 +124,30 @@ test.each<[string, string, object | undefined, string]>([
   expect(await call(method, path, body)).toEqual([400, { error }]);
 });
 
-test.each([
-  ['ai_generated', 'default', { commercial: true, editorial: true, illustration: true, ai: false }],
-  ['editorial', 'default', { commercial: true, editorial: false, ai: true }],
-  ['editorial', 'editorial', { commercial: false, ai: false }],
-  ['ai_generated', 'editorial', { commercial: true }],
-  ['illustration', 'default', { commercial: false, ai: false }],
+test.each<[string, FolderFlagColumn, string, object]>([
+  ['file', 'ai_generated', 'default', { commercial: true, editorial: true, illustration: true, ai: false }],
+  ['file', 'editorial', 'default', { commercial: true, editorial: false, ai: true }],
+  ['file', 'editorial', 'editorial', { commercial: false, ai: false }],
+  ['file', 'ai_generated', 'editorial', { commercial: true }],
+  ['file', 'illustration', 'default', { commercial: false, ai: false }],
+  ['subfolder', 'ai_generated', 'default', { commercial: true, ai: false, default: true }],
+  ['subfolder', 'editorial', 'editorial', { commercial: false }],
 ])(
-  'a file marked "%s" in a folder typed "%s" loses that to other types: %j',
-  async (mark, present, losses) => {
+  'a %s marked "%s" in a folder typed "%s" loses that to other types: %j',
+  async (what, mark, present, losses) => {
     await add(at('Photos'), present);
     const insert = getDb().prepare(
       `INSERT INTO image_metadata (file_path, file_mtime, editorial, ai_generated, illustration)
      VALUES (?, 0, ?, ?, ?)`,
     );
-    const marks = ['editorial', 'ai_generated', 'illustration'].map((name) => (name === mark ? 1 : 0));
+    const isFile = what === 'file';
+    const marks = ['editorial', 'ai_generated', 'illustration'].map((name) =>
+      isFile && name === mark ? 1 : 0,
+    );
     insert.run(at('Photos', 'Trip', 'a.jpg'), marks);
+    if (!isFile) setFolderFlag(at('Photos', 'Trip'), mark, true);
     insert.run(at('PhotosExtra', 'b.jpg'), 1, 1, 1);
+    setFolderFlag(at('PhotosExtra'), 'editorial', true);
     for (const [group, losesMarks] of Object.entries(losses)) {
       const [, verdict] = await call('GET', `/retype-eligibility?path=${at('Photos')}&groupId=${group}`);
       expect([group, verdict]).toEqual([group, { blocked: false, losesMarks }]);

@@ -181,7 +181,9 @@ async function begin(): Promise<World> {
       if (!isGone(dirname(place))) tell(place, 'gone');
     }
     for (const [place, state] of disk) {
-      if (state !== before.get(place)) tell(place, isClip(place) ? 'file' : 'folder');
+      if (state === before.get(place)) continue;
+      vacated.delete(place);
+      tell(place, isClip(place) ? 'file' : 'folder');
     }
   }
 

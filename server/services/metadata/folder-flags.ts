@@ -101,13 +101,18 @@ export function batchSetFolderImageFlagDirectOnly(
   return updateFiles(folderPath, IMAGE_COLUMNS[flag], value ? 1 : 0, DIRECT_CHILDREN);
 }
 
-/** Whether a new type takes marks from files that neither the folder's present type gave them nor the new one gives. */
+/**
+ * Whether a new type takes marks from files, or types from subfolders, that neither the folder's present type gave them
+ * nor the new one gives.
+ */
 export function wouldLoseMarks(folderPath: string, newType?: FolderFlagColumn): boolean {
   const present = getFolderFlags(folderPath);
+  const isLost = '((@editorial AND editorial) OR (@aiGenerated AND ai_generated))';
   const found = prepared<{ lost: number }>(
     `SELECT EXISTS (
-       SELECT 1 FROM image_metadata
-       WHERE ${UNDER_FOLDER} AND ((@editorial AND editorial) OR (@aiGenerated AND ai_generated))
+       SELECT 1 FROM folder_flags WHERE ${underFolder('folder_path')} AND ${isLost}
+       UNION ALL
+       SELECT 1 FROM image_metadata WHERE ${UNDER_FOLDER} AND ${isLost}
      ) AS lost`,
   ).get({
     ...folderBounds(folderPath),

@@ -161,12 +161,14 @@ async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
 }
 
 const IMPORTS_AT_ONCE = 16;
+/** One photo that its drive does not give must not hold up the edit of the others. */
+const LONGEST_READ_MS = 10_000;
 
 /** Imports the files that have no row yet, and what is new in the others. Fails when one cannot be saved. */
 async function ensureIndexed(filePaths: readonly string[], mtimes: readonly number[]): Promise<void> {
   // Texts that another program has added to the others since would be replaced by the edit.
   for await (const group of inTurns(findChangedFiles(filePaths, mtimes), IMPORTS_AT_ONCE))
-    await readMetadataGroup(group, { inBackground: true });
+    await readMetadataGroup(group, { inBackground: true, timeoutMs: LONGEST_READ_MS });
   if (!(await importUnknown(filePaths))) return;
   // Reading takes its time. A file that has gone elsewhere meanwhile must not get a second row here.
   await readMtimes(filePaths);

@@ -8,6 +8,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase, getDb } from '../../storage/database';
+import { patchMetadata } from '../metadata-edits';
 import { getCachedMetadataAny, getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile, readMetadata, readMetadataGroup } from './embedded-import';
 
@@ -199,15 +200,19 @@ describe('reading through the index', () => {
   });
 
   it.skipIf(process.platform === 'win32')(
-    'reads a group without waiting for a drive that hangs',
+    'reads and edits photos without waiting for a drive that hangs',
     async () => {
       const path = await picture('a.jpg', { 'XMP-dc:Title': 'Title' });
       const hanging = join(home, 'hanging.jpg');
       execFileSync('mkfifo', [hanging]);
-      const [fine, late] = await readMetadataGroup([path, hanging], { timeoutMs: 5000 });
-      expect(fine?.title).toBe('Title');
+      for (const known of [path, hanging]) saveMetadataCache(known, 1, emptyMetadata());
+      const [[late]] = await Promise.all([
+        readMetadataGroup([hanging], { timeoutMs: 5000 }),
+        patchMetadata([path, hanging], { mature: true }),
+      ]);
       expect(late).toBeNull();
-      expect(getCachedMetadataAny(path)?.title).toBe('Title');
+      expect(getCachedMetadataAny(path)).toMatchObject({ title: 'Title', mature: true });
+      expect(getCachedMetadataAny(hanging)?.mature).toBe(true);
       writeFileSync(hanging, 'lets the reader go');
     },
   );

@@ -57,11 +57,13 @@ export function leaveNotSent(
   why: 'stop' | 'noLogin' | 'unchecked',
 ): void {
   for (const file of failed) {
+    // By FTP, too, a file goes only when it is here and whole.
+    const needsLogin = why === 'noLogin' && !['local', 'unfinished'].includes(file.cause);
     summary.notSent.push(file.name);
-    summary.ftpLoginNeeded ||= why === 'noLogin';
+    summary.ftpLoginNeeded ||= needsLogin;
     if (why === 'stop' && !file.posted) emitFile(emit, file.name, 'skipped', { error: STOPPED_REASON });
     else {
-      const advice = why === 'noLogin' ? adviceWithoutLogin(file) : 'run Upload and apply CSV again';
+      const advice = needsLogin ? adviceWithoutLogin(file) : 'run Upload and apply CSV again';
       emitFile(emit, file.name, 'error', { error: `not sent: ${portalFailureText(file)} — ${advice}` });
     }
   }

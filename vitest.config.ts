@@ -7,7 +7,7 @@ const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: {
 const node = {
   ...patience,
   environment: 'node',
-  setupFiles: ['tests/temporary-home.ts'],
+  setupFiles: ['tests/patience.ts', 'tests/temporary-home.ts'],
 };
 
 export default defineConfig({
@@ -27,7 +27,7 @@ export default defineConfig({
           name: 'page',
           environment: 'jsdom',
           include: ['src/**/*.test.{ts,tsx}'],
-          setupFiles: ['tests/page-setup.ts'],
+          setupFiles: ['tests/patience.ts', 'tests/page-setup.ts'],
         },
       },
       {
@@ -39,7 +39,6 @@ export default defineConfig({
           name: 'browser',
           include: ['tests/browser/**/*.test.ts'],
           testTimeout: 240_000,
-          hookTimeout: 90_000,
           // Each of these runs a Chrome or two beside its server: they come last.
           sequence: { groupOrder: 1 },
         },

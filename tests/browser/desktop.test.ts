@@ -27,6 +27,9 @@ import { startModelServer } from '../stand-ins/models/model-server';
 
 // Runs the program as users do. A small script in the browser's place lets the test look into its window.
 
+/** A Chrome that hangs at its start is started again after a minute. */
+const WINDOW_PATIENCE_MS = 150_000;
+
 let display: { name: string; program: ChildProcess } | undefined;
 let home: string;
 let started: Program[];
@@ -104,7 +107,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await page.evaluate(`void window.answer('quit')`).catch(() => {});
     expect(await ended(program)).toBe(0);
     expect(JSON.parse(read('corvalo/window-state.json'))).toMatchObject({ isMaximized: false });
-    expectNothingLeft();
+    await expectNothingLeft();
   });
 
   it('reloads without closing, restarts when the page asks, and ends with the terminal', async () => {
@@ -136,14 +139,15 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       await ask(reader, 'GET', '/api/settings');
     };
     await readPipe(page);
+    const starts = browsers().length;
     await page.evaluate('void desktopAPI.restart()').catch(() => {});
-    await vi.waitFor(() => expect(browsers()).toHaveLength(2), 60_000);
+    await vi.waitFor(() => expect(browsers()).toHaveLength(starts + 1), WINDOW_PATIENCE_MS);
     const next = await openedPage();
     expect(next.url()).toBe(page.url());
 
     await readPipe(next);
     expect(await ended(program, 'SIGTERM')).toBe(0);
-    expectNothingLeft();
+    await expectNothingLeft();
   });
 
   it('ends at "Close Now" with work waiting, and does all of it once when the next start is told to', async () => {
@@ -174,7 +178,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     // Its window goes before the press has an answer.
     void press(page, 'Close Now').catch(() => {});
     expect(await ended(program)).toBe(0);
-    expectNothingLeft();
+    await expectNothingLeft();
 
     model.state.fault = undefined;
     start();
@@ -221,7 +225,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     expect(program.output()).toContain(advice);
     expect(read('corvalo/log/startup-error.log')).toContain('Error message: ');
     expect(read('dialog')).toContain(advice);
-    expectNothingLeft();
+    await expectNothingLeft();
   });
 });
 
@@ -250,6 +254,15 @@ it('takes no refusal for the page', async () => {
 describe.skipIf(process.platform !== 'linux')('without a window', () => {
   it.each([
     ['a screen', { DISPLAY: undefined }],
+    [
+      'the desktop that its terminal was opened on',
+      {
+        DISPLAY: undefined,
+        XDG_SESSION_TYPE: 'wayland',
+        WAYLAND_DISPLAY: 'wayland-0',
+        XDG_RUNTIME_DIR: '/no/such/folder',
+      },
+    ],
     ['a browser', { CVO_CHROME: undefined, PATH: '/nowhere' }],
   ])('prints where the page works, for want of %s', async (_, env) => {
     const program = start(env);
@@ -257,7 +270,7 @@ describe.skipIf(process.platform !== 'linux')('without a window', () => {
       const found = program.output().match(/https:\/\/localhost:(\d+)/);
       if (!found) throw new Error(`It says: ${program.output()}`);
       return found;
-    }, 60_000);
+    }, WINDOW_PATIENCE_MS);
     const browser = await launchChrome({ acceptInsecureCerts: true });
     const page = await browser.newPage();
     await page.goto(address[0]);
@@ -329,7 +342,7 @@ function openedPage(): Promise<Page> {
     await browser.disconnect();
     throw new Error('The page is not there yet');
   };
-  return vi.waitFor(find, { timeout: 60_000, interval: 300 });
+  return vi.waitFor(find, { timeout: WINDOW_PATIENCE_MS, interval: 300 });
 }
 
 function connect(): Promise<Browser> {
@@ -383,8 +396,11 @@ function browsers(): number[] {
   return existsSync(join(home, 'browsers')) ? read('browsers').trim().split('\n').map(Number) : [];
 }
 
-function expectNothingLeft(): void {
-  for (const pid of browsers()) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+async function expectNothingLeft(): Promise<void> {
+  // A slow one may still be ending.
+  await vi.waitFor(() => {
+    for (const pid of browsers()) expect(() => process.kill(pid, 0)).toThrow('ESRCH');
+  });
   // A backup with the file manager would end at it.
   expect(existsSync(join(home, 'corvalo/window.sock'))).toBe(false);
 }

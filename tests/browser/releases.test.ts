@@ -193,7 +193,8 @@ async function openWindow(): Promise<void> {
     await browser.disconnect();
     throw new Error('The page is not there yet');
   };
-  page = steady(await vi.waitFor(find, { timeout: 60_000, interval: 300 }));
+  // A Chrome that hangs at its start is started again after a minute.
+  page = steady(await vi.waitFor(find, { timeout: 150_000, interval: 300 }));
   page.setDefaultTimeout(30_000);
   await page.setViewport({ width: 1400, height: 900 });
 }

@@ -266,15 +266,18 @@ it.each(
 
   // Chosen again it goes through, also on a page that still hears no news.
   if (row.slow.endsWith('list')) line.end();
-  let isAccepted = false;
+  let isAccepted: boolean | undefined;
   page.on('response', (response) => {
     if (response.url().endsWith(route)) isAccepted = response.ok();
   });
+  // It is refused once more while the page still shows the old list.
   await vi.waitFor(async () => {
+    isAccepted = undefined;
     await select(page, 'c.jpg');
     await select(page, 'b.jpg');
     await ask();
     await page.locator(`.dialog button::-p-text(${confirm})`).click();
-    await vi.waitFor(() => expect(isAccepted).toBe(true), 2000);
-  }, 30_000);
+    await vi.waitFor(() => expect(isAccepted).toBeDefined(), 60_000);
+    expect(isAccepted).toBe(true);
+  }, 120_000);
 });

@@ -11,7 +11,7 @@ import { type StandInPorts, standInEnvironment } from './resolver';
 /** Looked for at once: later `CVO_CHROME` names the script of an earlier test, which is gone. */
 const realChrome = findChrome();
 
-/** Debian's Chromium without its parts for windows. The command of that name is a script, which outlives a kill. */
+/** Debian's Chromium without its parts for windows. The command of that name is a script: to end it ends no browser. */
 const SHELL = '/usr/lib/chromium/chromium-headless-shell';
 
 /** For browsers that nobody sees: where it is installed, one that starts at half the cost. */

@@ -43,7 +43,8 @@ test('a model that the user has replaced meanwhile goes too', async () => {
   runBatch(1000);
   storeSettings({ ollamaModel: 'b' });
   runBatch(3000);
-  await vi.waitFor(() => expect(unloaded()).toEqual(['a 0']));
+  // By itself each look would move the clock, and the next model goes soon.
+  await vi.waitFor(() => expect(unloaded()).toEqual(['a 0']), { interval: 0 });
   vi.advanceTimersByTime(2000);
   await vi.waitFor(() => expect(unloaded()).toEqual(['a 0', 'b 0']));
 });

@@ -253,7 +253,7 @@ test('a signed-out check of Shutterstock calls the user, and a stop closes that 
   shutterstock.endSession();
   const stream = await begin('shutterstock', 'check-approval');
   await expect
-    .poll(() => shutterstock.requests('GET /login*').length, { timeout: 60_000 })
+    .poll(() => shutterstock.requests('GET /login*').length, { timeout: 150_000 })
     .toBeGreaterThan(1);
   await post('/api/microstock/shutterstock/check-approval/stop', {});
   expect(await ending(eventsOf(stream))).toMatchObject(done(0, 0));

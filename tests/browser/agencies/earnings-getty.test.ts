@@ -29,7 +29,7 @@ test('a statement that never arrives, or a window that is closed, stores nothing
   const before = getty.requests('GET /Reports/Statement').length;
   const answer = backfill('getty');
   await expect
-    .poll(() => getty.requests('GET /Reports/Statement').length, { timeout: 60_000 })
+    .poll(() => getty.requests('GET /Reports/Statement').length, { timeout: 150_000 })
     .toBeGreaterThan(before);
   chrome?.closeWindow();
   expect(await answer).toMatchObject({ getty: { success: false } });
@@ -63,7 +63,7 @@ test('a slow statement is stored under its own month, and a sign-in window does 
   const timers = vi.spyOn(globalThis, 'setTimeout');
   const answer = backfill('getty');
   await vi.waitFor(() => expect(getty.requests('GET /sign-in').length).toBeGreaterThan(2), {
-    timeout: 60_000,
+    timeout: 150_000,
   });
   timers.mock.calls.find(([, ms]) => ms === 300_000)?.[0]();
   expect(await answer).toEqual({

@@ -199,7 +199,7 @@ describe('sign-in', () => {
   test('a window that is closed while the portal still loads is no error', async () => {
     portal.faults['GET /'] = { reply: 'hang', after: 1 };
     const entering = enter({});
-    await expect.poll(() => portal.requests('GET /').length, { timeout: 60_000 }).toBe(2);
+    await expect.poll(() => portal.requests('GET /').length, { timeout: 150_000 }).toBe(2);
     chrome.closeWindow();
     expect(await entering).toEqual({ outcome: 'closed' });
   });

@@ -20,7 +20,8 @@ import { type Beside, startStandIns } from '../../stand-ins/starter';
 import { idleChromes } from './kept-chrome';
 
 export const SUBMIT = 'POST /en/content/submit';
-export const PATIENT = { timeout: 60_000 };
+/** A Chrome that hangs at its start is started again after a minute. */
+export const PATIENT = { timeout: 150_000 };
 export const HOUR_MS = 3_600_000;
 
 export let adobe: AdobeStandIn;

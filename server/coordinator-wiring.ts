@@ -7,9 +7,11 @@ import {
   type JobExecutor,
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
+  settleLostTexts,
   tick,
 } from './services/job-coordinator';
 import { listTasks } from './services/status-controller/queue/processing-queue';
+import { setLostTextsHook } from './services/status-controller/queue/waiting-submissions';
 import { loadAgency } from './submission/agencies';
 import {
   forceReleasePipeline,
@@ -40,6 +42,7 @@ export function wireJobCoordinator(): void {
   // A run that was released by force may settle much later; only then can the step behind it start.
   setSubmitSlotReleasedHook(tick);
   setBatchEndedHook(tick);
+  setLostTextsHook(settleLostTexts);
 }
 
 /** From the claim of a page on: its batch follows in a moment, and would be refused. */

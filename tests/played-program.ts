@@ -9,6 +9,7 @@ import Database from 'better-sqlite3';
 import Koa from 'koa';
 import { vi } from 'vitest';
 import type { TrackedAgency } from '../common/agencies/agencies';
+import type { PreflightResult } from '../common/ai/readiness';
 import type { AiRecognitionResult } from '../common/ai/recognition';
 import { type CreateJobInput, isTerminal, type TaskType } from '../common/jobs/jobs';
 import type { QueueTaskStatus } from '../common/jobs/queue';
@@ -101,6 +102,8 @@ async function loadServer() {
 
 /** Hears what reaches the outside. */
 interface Outside {
+  /** Before each batch. Resolves to whether the model can be asked. */
+  loadModel(): Promise<boolean>;
   /** For the texts of one photo. The next one follows when it has them, or has failed. */
   onInquiry(path: string, wanted: WantedTexts): void;
   /** The run's end comes with `endRun`. */
@@ -112,7 +115,7 @@ export type Program = Awaited<ReturnType<typeof startProgram>>;
 let emptyLibrary: Buffer | undefined;
 
 /** With the library that another program has left, or an empty one. */
-export async function startProgram({ onInquiry, onRun }: Outside, library = emptyLibrary) {
+export async function startProgram({ loadModel, onInquiry, onRun }: Outside, library = emptyLibrary) {
   const pages = [await loadPage(), await loadPage()] as const;
   let inquiry: { answer(): void; fail(error: Error): void } | undefined;
   const runs = new Map<TrackedAgency, (failure?: string) => void>();
@@ -174,7 +177,9 @@ export async function startProgram({ onInquiry, onRun }: Outside, library = empt
   };
   vi.doMock('better-sqlite3', () => ({ default: openLibrary }));
   vi.doMock('../server/ai/recognition/save', () => ({ recognizeAndSaveOnce }));
-  vi.doMock('../server/ai/batch/readiness/preflight', () => ({ preflightAi: async () => ({ ok: true }) }));
+  const preflightAi = async (): Promise<PreflightResult> =>
+    (await loadModel()) ? { ok: true } : { ok: false, code: 'start-timeout' };
+  vi.doMock('../server/ai/batch/readiness/preflight', () => ({ preflightAi }));
   vi.doMock('../server/ai/batch/unload', () => ({ unloadOllamaModels: async () => {} }));
   vi.doMock('../server/submission/agencies', () => ({
     loadAgency: async (id: TrackedAgency) => ({ id, run: runOf(id) }),

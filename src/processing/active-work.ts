@@ -1,5 +1,4 @@
 import { useSyncExternalStore } from 'react';
-import { isAiStarting, onAiStartingChange } from '../lib/ai/preflight';
 import { pageQueryClient } from '../lib/client/query-client';
 import { uploads } from '../lib/files/upload';
 import { destinationRunsOf, goingRunId } from './runs/destinations/destination-runs';
@@ -20,11 +19,9 @@ export interface ActiveWork {
  * off on its way stays on the other server as half a file, or is lost there.
  */
 export function activeWork(): ActiveWork {
-  const tasks = activeTaskCounts(allTasks());
-  const submission = tasks.submission + countUntrackedRuns() + countDestinationRuns();
+  const { ai, submission: tasks } = activeTaskCounts(allTasks());
+  const submission = tasks + countUntrackedRuns() + countDestinationRuns();
   const imports = uploads.get().underWay;
-  // What waits for the model, also a submission, is known to this page alone.
-  const ai = tasks.ai + Number(isAiStarting());
   return { ai, submission, imports, total: ai + submission + imports };
 }
 
@@ -35,7 +32,6 @@ export function useActiveTotal(): number {
 function subscribe(listener: () => void): () => void {
   const waysOut = [
     taskStore.subscribe(listener),
-    onAiStartingChange(listener),
     uploads.subscribe(listener),
     onUntrackedRunsChange(listener),
     destinationStore()?.subscribe(listener),

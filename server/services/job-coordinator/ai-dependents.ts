@@ -3,12 +3,14 @@
  * other AI work may have some of its files, so the files decide. `status-controller/queue/waiting-submissions.ts` does
  * the same for what pages have queued.
  */
-import type { JobStep } from '../../../common/jobs/jobs';
+import type { Job, JobStep } from '../../../common/jobs/jobs';
 import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
-import { placesOfSubmissions } from '../status-controller/queue/waiting-submissions';
+import { batchCheckMetadataStatus } from '../metadata/metadata-index';
+import { placesOfSubmissions, type WhyLost } from '../status-controller/queue/waiting-submissions';
 import { noteLeftBehind, showFailedStep } from './queue-bridge/legacy-bridge';
+import { isSuspended } from './setup';
 import type { StepEnd } from './step-events';
 import {
   getActiveJobs,
@@ -16,6 +18,7 @@ import {
   getPendingSubmitSteps,
   getStep,
   getUnfinishedAiKeys,
+  inTransaction,
   type StepHead,
   updateStepStatus,
   updateWaitingStep,
@@ -44,16 +47,44 @@ export function settleDependents(
     const isLost = (file: string) => lost.has(submitFileKey(job.folder, file));
     const hasLost = step.files.some(isLost);
     // After a stop not even the described files go on.
-    const files = hasLost && why.stopped ? [] : step.files.filter((file) => !isLost(file));
-    if (hasLost)
-      noteLeftBehind(step.id, { files: files.length > 0 ? step.files.filter(isLost) : step.files, ...why });
-    if (files.length === 0) {
-      updateStepStatus(step.id, 'error', DEPENDENCY_FAILED);
-      showFailedStep(step, job, why.stopped ? 'stopped' : 'error');
-    } else if (hasLost || (isNext && !isDone)) {
-      updateWaitingStep(step.id, { files, dependsOn: isNext ? null : step.dependsOn });
-    }
+    const stays = (file: string) => hasLost && (why.stopped || isLost(file));
+    if (hasLost || (isNext && !isDone)) leaveOut(step, job, stays, why, isNext ? null : step.dependsOn);
   }
+}
+
+/**
+ * For files that a page wanted to have described anew, and that are left as they are. Those without texts are described
+ * for their submission all the same; the others would leave with their old ones.
+ */
+export function settleLostTexts(paths: readonly string[], why: WhyLost): void {
+  const dependents = isSuspended() ? [] : getPendingSubmitSteps();
+  if (dependents.length === 0) return;
+  const isComplete = batchCheckMetadataStatus(paths);
+  inTransaction(() => {
+    for (const step of dependents) {
+      const job = getJob(step.jobId)!;
+      const isLost = (file: string) => isComplete.get(submitFileKey(job.folder, file)) === true;
+      if (step.files.some(isLost)) leaveOut(step, job, isLost, why);
+    }
+  });
+}
+
+/** Tells it on the agency's card. With all of its files gone, the submission has failed. */
+function leaveOut(
+  step: JobStep,
+  job: Job,
+  stays: (file: string) => boolean,
+  why: WhyLost,
+  dependsOn = step.dependsOn,
+): void {
+  const lost = step.files.filter(stays);
+  if (lost.length > 0) noteLeftBehind(step.id, { files: lost, ...why });
+  if (lost.length < step.files.length) {
+    updateWaitingStep(step.id, { files: step.files.filter((file) => !stays(file)), dependsOn });
+    return;
+  }
+  updateStepStatus(step.id, 'error', DEPENDENCY_FAILED);
+  showFailedStep(step, job, why.stopped ? 'stopped' : 'error');
 }
 
 type StepFiles = Pick<JobStep, 'jobId' | 'files'>;

@@ -152,6 +152,12 @@ describe('creation', () => {
       ['adobe', 'pending', 'a.jpg'],
     ]);
     expect(steps[2]?.dependsOn).toBe(steps[1]?.id);
+    // Beside the run, the page's own request stands for it.
+    const listed = listTasks(({ type, files }) => type === 'ai' && /a\.jpg/.test(files.join()));
+    expect(listed.map(({ status, stepId }) => [status, stepId !== undefined])).toEqual([
+      ['running', true],
+      ['queued', false],
+    ]);
   });
 
   test('what live steps or schedules will submit is left out; a stopping step covers nothing', () => {
@@ -259,6 +265,27 @@ describe('the pass', () => {
     expect(scheduleRows().map((row) => (row as string[])[0])).toEqual(['firing', 'firing']);
     endRun('ai', 'no model');
     expect(scheduleRows().map((row) => (row as string[])[1])).toEqual(['no model', 'no model']);
+  });
+
+  test.each([
+    ['one of its runs fails', 'Login failed', false, ['Login failed', null]],
+    ['the AI is stopped', undefined, true, [null, STOPPED]],
+    ['a run fails and the AI is stopped', 'Login failed', true, ['Login failed', 'Login failed']],
+  ])('fired rows learn how their job went when all of it is over: %s', (_, error, isStopped, texts) => {
+    const files = ['a.jpg', 'b.jpg'];
+    for (const file of files) addScheduleRow(`/p/${file}`);
+    addTask({ type: 'ai', folder: '/p', files: ['b.jpg'] });
+    expect(stepsOf(fire(files))).toEqual(['adobe running', 'ai running', 'adobe pending']);
+    endRun('adobe', error);
+    expect(scheduleRows().map((row) => (row as string[])[0])).toEqual(['firing', 'firing']);
+    const sent = files.filter((_, at) => !texts[at]);
+    for (const file of sent)
+      getDb().exec(`INSERT INTO adobe_submissions (file_path, status) VALUES ('/p/${file}', 'submitted')`);
+    if (isStopped) onStepStopping(runs.active.get('ai')!.stepId);
+    runs.active.get('ai')!.askedToStop = isStopped;
+    endRun('ai');
+    if (!isStopped) endRun('adobe');
+    expect(scheduleRows()).toEqual(texts.map((text) => [text ? 'error' : 'done', text, null]));
   });
 
   test('a submission waits for all AI work on its files, also for that of another job', () => {
@@ -385,8 +412,9 @@ describe('stopping', () => {
     addTask({ type: 'getty', folder: '/p', batchGroup: 'job-gone' });
     expect([running, queued].map((task) => cancelQueuedStepForLegacyTask(task!))).toEqual([false, true]);
     expect(stepsOf(job).slice(2)).toEqual(['ai stopped', 'adobe error', 'ai queued', 'adobe pending']);
+    expect(cardOf('adobe', 'stopped').leftBehind).toEqual({ files: queued?.files, stopped: true });
     expect([cancelAgencyQueuedSteps('adobe'), cancelAgencyQueuedSteps('ai')]).toEqual([2, 1]);
-    expect(listTasks().map(({ batchGroup }) => batchGroup)).toEqual([job.id, 'bg-1']);
+    expect(listTasks().map(({ batchGroup }) => batchGroup)).toEqual([job.id, 'bg-1', job.id]);
   });
 
   test.each<[string, (other: Job) => void]>([

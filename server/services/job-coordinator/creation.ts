@@ -11,6 +11,7 @@ import type {
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
+import { textsAskedAbout } from '../status-controller/queue/interrupted-tasks';
 import { isRequested } from '../status-controller/queue/text-requests';
 import { tickOnceThereIsRoom } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
@@ -75,7 +76,7 @@ function planJob(input: CreateJobInput, activeAiFiles: () => ActiveAiFiles) {
 type Plan = (job: Job, input: CreateJobInput, steps: StepWriter) => JobCoverage | undefined;
 
 const planAi: Plan = (_job, { files }, steps) => {
-  for (const slice of slicesOf(files)) steps.ensureAi(slice);
+  steps.describe(files);
   return undefined;
 };
 
@@ -85,6 +86,7 @@ const planSubmission: Plan = (job, { files, scheduleKeys }, steps) => {
   const partition = partitionLiveCovered(agency, job.folder, files);
   const queued = partition.newFiles;
   steps.addComplete(agency, queued);
+  steps.renewTexts(partition.covered);
   if (scheduleKeys) correlate(job, partition, scheduleKeys);
   const alreadyInFlight = files.length - queued.length;
   return { requested: files.length, queued: queued.length, alreadyInFlight, scheduledSkipped: 0 };
@@ -94,8 +96,9 @@ const planAiThenSubmission: Plan = (job, { files, readyFiles = [] }, steps) => {
   const agency = agencyOf(job);
   const incomplete = dropActivelyScheduled(agency, job.folder, files);
   const ready = dropActivelyScheduled(agency, job.folder, readyFiles);
-  const newReady = partitionLiveCovered(agency, job.folder, ready).newFiles;
+  const { newFiles: newReady, covered } = partitionLiveCovered(agency, job.folder, ready);
   steps.addComplete(agency, newReady);
+  steps.renewTexts(covered);
   steps.addIncomplete(agency, incomplete);
   return {
     requested: job.totalFiles,
@@ -123,9 +126,11 @@ function stepWriter({ id: jobId, folder }: Job, activeAiFiles: () => ActiveAiFil
     return step;
   }
 
-  /** They go at once, but for those that a page wants to have described anew. */
+  /** They go at once, but for those that a page wants to have described anew, or may want to. */
   function addComplete(agency: TrackedAgency, files: string[]): void {
-    const waits = files.map((file) => isRequested(submitFileKey(folder, file)));
+    const askedAbout = textsAskedAbout();
+    const keys = files.map((file) => submitFileKey(folder, file));
+    const waits = keys.map((key) => isRequested(key) || askedAbout.has(key));
     const ready = files.filter((_, at) => !waits[at]);
     if (ready.length > 0) add(agency, ready);
     addIncomplete(
@@ -137,6 +142,15 @@ function stepWriter({ id: jobId, folder }: Job, activeAiFiles: () => ActiveAiFil
   /** Each slice goes when it is described. */
   function addIncomplete(agency: TrackedAgency, files: string[]): void {
     for (const slice of slicesOf(files)) add(agency, slice, ensureAi(slice));
+  }
+
+  /** A submission that still waits for the AI then waits for the texts, too, that a page wants since. */
+  function renewTexts(covered: string[]): void {
+    describe(covered.filter((file) => isRequested(submitFileKey(folder, file))));
+  }
+
+  function describe(files: string[]): void {
+    for (const slice of slicesOf(files)) ensureAi(slice);
   }
 
   /** Gives the id of a new AI step for the files that none carries; without such files, of the first that does. */
@@ -152,7 +166,7 @@ function stepWriter({ id: jobId, folder }: Job, activeAiFiles: () => ActiveAiFil
     return step.id;
   }
 
-  return { addComplete, addIncomplete, ensureAi, written };
+  return { addComplete, addIncomplete, renewTexts, describe, written };
 }
 
 /** Ties each fired row to the job that really carries its file: the new one, or a live one that had it before. */

@@ -1,5 +1,6 @@
 /* The files that an AI step has finished. Should it start again, their texts may have been corrected by hand. */
 import { normalizePath } from '../../../common/paths';
+import { isRequested } from '../status-controller/queue/text-requests';
 import { noteOfFiles } from '../storage/file-notes';
 import { forgetUnfinished, listUnfinished, readUnfinished } from '../storage/unfinished-work';
 import { getUnfinishedStepIds } from './store';
@@ -10,9 +11,10 @@ export function noteDescribed(stepId: string, absPath: string): void {
   noteOfFiles(KIND, stepId, [...describedBy(stepId), { absPath }]);
 }
 
+/** But with those for which a page has asked for other texts since. */
 export function withoutDescribed(stepId: string, paths: readonly string[]): string[] {
   const done = new Set(describedBy(stepId).map(({ absPath }) => normalizePath(absPath)));
-  return paths.filter((path) => !done.has(normalizePath(path)));
+  return paths.filter((path) => !done.has(normalizePath(path)) || isRequested(normalizePath(path)));
 }
 
 export function forgetDescribed(stepId: string): void {

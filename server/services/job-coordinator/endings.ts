@@ -1,4 +1,5 @@
-import { isTerminal } from '../../../common/jobs/jobs';
+import type { StepStatus } from '../../../common/jobs/jobs';
+import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-writeback';
 import { settleDependents } from './ai-dependents';
 import { forgetDescribed } from './described-files';
@@ -26,17 +27,10 @@ export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly str
     forgetDescribed(step.id);
     // What had waited for a stopped step has ended with the stop. What waits by now was asked for later.
     if (step.type === 'ai' && step.status !== 'stopping') settleDependents([step], end, undescribed);
-    if (error === undefined || (step.type === 'ai' && willSubmit(step.jobId))) return;
-    writeRowsInTurns(step.jobId, (limit) => writebackStepError(step.jobId, error, limit));
   });
   // The card of a run that came to its end stays on the page; that of a stopped one goes.
   removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
   emitStepEnd(step, end);
-}
-
-/** Then its rows are not yet to be called failed, or their files would be offered again. */
-function willSubmit(jobId: string): boolean {
-  return getStepHeads(jobId).some(({ type, status }) => type !== 'ai' && !isTerminal(status));
 }
 
 /** For a job whose steps are all over. */
@@ -48,29 +42,28 @@ export function finishJob(jobId: string): void {
     return;
   }
   const status = steps.some((step) => step.status === 'error') ? 'error' : 'done';
-  writeRowsInTurns(
-    jobId,
-    (limit) => writebackJobTerminal(jobId, status, limit),
-    () => updateJobStatus(jobId, status),
-  );
+  writeRowsInTurns(jobId, () => updateJobStatus(jobId, status));
 }
 
 export function deleteStoppedJob(jobId: string): void {
-  writeRowsInTurns(
-    jobId,
-    (limit) => writebackJobTerminal(jobId, 'stopped', limit),
-    () => deleteJob(jobId),
-  );
+  writeRowsInTurns(jobId, () => deleteJob(jobId));
 }
 
 /**
- * `then` follows the last row, so the job is live until then: a page resolves by itself the firing rows of a job
- * that is over. Of two outcomes the rows get the first, as they would if all were written at once.
+ * Only now, for until its last run is over a job may still send any of its files. `then` follows the last row, so the
+ * job is live until then: a page resolves by itself the firing rows of a job that is over.
  */
-function writeRowsInTurns(jobId: string, write: (limit: number) => number, then?: () => void): void {
+function writeRowsInTurns(jobId: string, then: () => void): void {
+  const steps = getStepHeads(jobId);
+  const error = steps.find((step) => step.error && step.error !== DEPENDENCY_FAILED)?.error;
+  const has = (status: StepStatus) => steps.some((step) => step.status === status);
+  const kind = has('stopped') ? 'stopped' : has('error') ? 'error' : 'done';
   workInPortions(`rows of ${jobId}`, () => {
-    if (write(ROWS_PER_TURN) === ROWS_PER_TURN) return true;
-    then?.();
+    const written = error
+      ? writebackStepError(jobId, error, ROWS_PER_TURN)
+      : writebackJobTerminal(jobId, kind, ROWS_PER_TURN);
+    if (written === ROWS_PER_TURN) return true;
+    then();
     return false;
   });
 }

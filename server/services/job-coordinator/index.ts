@@ -3,6 +3,7 @@
  * time. This is its door; `pass.ts` is where it decides.
  */
 
+export { settleLostTexts } from './ai-dependents';
 export {
   onStepCompleted,
   onStepError,

@@ -6,7 +6,7 @@ import { normalizePath } from '../../../common/paths';
 import { errorText, errorTrace } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
-import { isAskingForTexts } from '../status-controller/queue/interrupted-tasks';
+import { textsAskedAbout } from '../status-controller/queue/interrupted-tasks';
 import { isRequested } from '../status-controller/queue/text-requests';
 import { aiWorkCheck } from './ai-dependents';
 import { withoutDescribed } from './described-files';
@@ -123,7 +123,7 @@ export function promotePendingSteps(): void {
 }
 
 function startNext(type: TaskType): void {
-  if (hasRunning(type) || (type === 'ai' && isAskingForTexts())) return;
+  if (hasRunning(type) || (type === 'ai' && textsAskedAbout().size > 0)) return;
   if (isBusy(type)) {
     debugLog('jobs', `tick: ${type} pipeline still tearing down, promotion deferred`);
     return;

@@ -71,14 +71,18 @@ function endAllRuns(): void {
   while (runs.active.size > 0) for (const type of [...runs.active.keys()]) endRun(type);
 }
 
-test('a resumed AI step leaves out the files that it had finished, also one renamed since', () => {
-  const job = createJob({ intent: 'ai-only', folder: '/p', files: ['a.jpg', 'b.jpg', 'c.jpg'] });
+test('a resumed AI step leaves out the files that it had finished, but for those that are to get new texts', () => {
+  const job = createJob({ intent: 'ai-only', folder: '/p', files: namesOf(4) });
   const stepId = getStepsForJob(job.id)[0]!.id;
-  for (const file of ['/p/a.jpg', '/p/c.jpg']) onStepProgress(stepId, { completed: 1, total: 3 }, file);
+  for (const file of ['/p/0.jpg', '/p/2.jpg', '/p/3.jpg'])
+    onStepProgress(stepId, { completed: 1, total: 4 }, file);
   restart();
-  updateFilePathInDb('/p/c.jpg', '/p/d.jpg');
+  updateFilePathInDb('/p/2.jpg', '/p/renamed.jpg');
+  addTask({ type: 'ai', folder: '/p', files: ['3.jpg'] });
   resumeInterruptedJobs();
-  expect(listTasks().map(({ files }) => files)).toEqual([[join('/p/b.jpg')]]);
+  expect(listTasks(({ stepId }) => Boolean(stepId)).map(({ files }) => files)).toEqual([
+    [join('/p/1.jpg'), join('/p/3.jpg')],
+  ]);
   endAllRuns();
   expect(listUnfinished('described')).toEqual([]);
 });
@@ -136,13 +140,22 @@ describe('work that pages had queued', () => {
     expect(getInterruptedJobs()).toMatchObject([{ totalFiles: 2 }]);
   });
 
-  test.each([resumeInterruptedJobs, discardInterruptedJobs])(
-    'tells which texts are wanted, so no job describes anything before the answer: %o',
-    (answer) => {
-      const job = tavik(['2.jpg'], ['ready.jpg']);
-      expect(stepsOf(job)).toEqual(['adobe running', 'ai queued', 'adobe pending']);
+  test.each([
+    ['resumed', resumeInterruptedJobs, ['ai running', 'adobe pending', 'ai queued']],
+    // By then nobody wants other texts for the complete one.
+    ['discarded', discardInterruptedJobs, ['ai done', 'adobe queued', 'ai running']],
+  ])(
+    'tells which texts are wanted, so no job describes or sends its files until it is %s',
+    (_, answer, then) => {
+      markReady(['ready.jpg', '3.jpg']);
+      const job = tavik(['2.jpg'], ['ready.jpg', '3.jpg']);
+      const waiting = ['ai queued', 'adobe pending', 'ai queued', 'adobe pending'];
+      expect([runs.active.get('adobe')?.files, stepsOf(job)]).toEqual([
+        ['ready.jpg'],
+        ['adobe running', ...waiting],
+      ]);
       answer();
-      expect(stepsOf(job)).toEqual(['adobe running', 'ai running', 'adobe pending']);
+      expect(stepsOf(job)).toEqual(['adobe running', ...then, 'adobe pending']);
     },
   );
 

@@ -26,6 +26,7 @@ function getActiveSubmitFileOwners(agency: TrackedAgency): Map<string, string> {
 export interface LivePartition {
   /** The files that no live step carries, and their keys. */
   newFiles: string[];
+  covered: string[];
   ownKeys: Set<string>;
   owners: Map<string, string>;
 }
@@ -34,7 +35,8 @@ export function partitionLiveCovered(agency: TrackedAgency, folder: string, file
   const owners = getActiveSubmitFileOwners(agency);
   const keys = files.map((file) => submitFileKey(folder, file));
   const isNew = (_: string, at: number) => !owners.has(keys[at]!);
-  return { newFiles: files.filter(isNew), ownKeys: new Set(keys.filter(isNew)), owners };
+  const covered = files.filter((file, at) => !isNew(file, at));
+  return { newFiles: files.filter(isNew), covered, ownKeys: new Set(keys.filter(isNew)), owners };
 }
 
 /** The files that no schedule waits for. One that has failed holds nothing back. */

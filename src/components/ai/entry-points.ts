@@ -14,13 +14,13 @@ import {
   type AiDispatch,
   type EnqueueOptions,
   enqueueAi,
-  prepareAiRun,
+  startAiWork,
   useActiveAiPaths,
 } from '../../processing/ai/enqueue';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
 import { screen } from '../workspace/state/screen-state';
 import { getFilesInView, getSelectedFiles, getTargetFiles } from '../workspace/state/selection';
-import { enqueueTask, sortByProcess } from '../workspace/state/work';
+import { sortByProcess } from '../workspace/state/work';
 
 /* The ways in which the screen starts AI work. */
 
@@ -89,5 +89,6 @@ export async function generateWithHints(
   hints.set({ request: null });
   const keywordsOverride = keywords === defaultKeywords ? undefined : keywords;
   if (!(await canUseCredentials(cloudKeysInUse()))) return;
-  if (await prepareAiRun(files)) enqueueTask('ai', folder, { files, numbers, keywordsOverride });
+  sortByProcess();
+  await startAiWork([{ folder, files, numbers, keywordsOverride }]);
 }

@@ -32,10 +32,16 @@ export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): Reac
 }
 
 /** Stops what runs of one type, and drops its queue. */
-export function StopAllButton({ type }: { type: TaskType }): ReactElement {
+export function StopAllButton({
+  type,
+  onStop = stopTask,
+}: {
+  type: TaskType;
+  onStop?: (type: TaskType) => void;
+}): ReactElement {
   const { t } = useTranslation('operate');
   return (
-    <GuardedButton size="sm" className="text-destructive" onClick={() => stopTask(type)}>
+    <GuardedButton size="sm" className="text-destructive" onClick={() => onStop(type)}>
       <Square aria-hidden className="size-2.5 fill-current" />
       {t('auto.stopAll')}
     </GuardedButton>

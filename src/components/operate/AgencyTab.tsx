@@ -33,6 +33,7 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
   const { t } = useTranslation('operate');
   const weekly = useWeeklySubmitted(agency);
   const label = t(AGENCY_LABEL_KEYS[agency]);
+  const waitsForAi = usePendingAgencies().includes(agency);
   return (
     <>
       {weekly && <div className="text-xs text-muted-foreground">{t('weekly.submitted', { ...weekly })}</div>}
@@ -41,12 +42,12 @@ export function AgencyTab({ agency, task, navigation }: AgencyTabProps): ReactEl
         <ScheduleButton agency={agency} />
         <CheckApprovalButton key={agency} agency={agency} className="basis-full" />
       </div>
-      {usePendingAgencies().includes(agency) && (
+      {waitsForAi && (
         <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitHint')} />
         </div>
       )}
-      {task && isUnderWay(task) && (
+      {(waitsForAi || (task && (isUnderWay(task) || task.queued.length > 0))) && (
         <div className="flex justify-end">
           <StopAllButton type={agency} />
         </div>

@@ -19,7 +19,6 @@ import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { checkExistence } from '../../lib/search/lookups';
 import { notify } from '../../lib/shell/toast';
-import { giveUpAiStarts } from '../../processing/ai/enqueue';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, readSubmitSettings } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
@@ -38,7 +37,6 @@ const STOP_TIMEOUT_MS = 10_000;
 /** The page's tasks and the server's jobs are stopped side by side, so a failure of one holds no other back. */
 export async function handleStopAll(): Promise<void> {
   logStep('handleStopAll: stopping all tasks + coordinator jobs', 'stop-all');
-  giveUpAiStarts();
   const failureOf = (name: string, stop: Promise<void>) =>
     stop.then(
       () => [],
@@ -132,7 +130,7 @@ export function useRequestResubmit(navigateToFolder: (folder: string) => void): 
         const present = await leaveOutGone(fullPathsOf({ folder, files }));
         if (present.length === 0) return notify.warning(t('resubmitGone'));
         const allowed = await withoutAiWork(agency, present);
-        const options = allowed.length > 0 && (await prepareSubmit(agency, allowed));
+        const options = allowed.length > 0 && (await prepareSubmit(agency));
         if (!options) return;
         // The old rows are the only list of these files until the new run has written its own.
         const onEnded = ({ files, runCounts, pipelineOptions }: ProcessingTask) => {

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import { isAiStarting } from '../../lib/ai/preflight';
 import { uploads } from '../../lib/files/upload';
 import { desktopApi } from '../../lib/shell/desktop';
 import { getGridDirtyCount } from '../../lib/view/grid-edit-lock';
@@ -40,8 +39,7 @@ function closeAnew(): void {
 /** In a browser's tab the browser itself asks. */
 function askBeforeUnload(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
-    const wouldLose =
-      getGridDirtyCount() > 0 || uploads.get().underWay > 0 || hasFailedEdits() || isAiStarting();
+    const wouldLose = getGridDirtyCount() > 0 || uploads.get().underWay > 0 || hasFailedEdits();
     if (wouldLose) event.preventDefault();
   };
   window.addEventListener('beforeunload', ask);

@@ -75,7 +75,7 @@ export async function submitDirectly(agency: TrackedAgency, targets: readonly En
   const allowed = leaveOutAiBlocked(targets, agency);
   const files = allowed.map(({ path }) => path);
   const [first] = files;
-  const options = first && (await prepareSubmit(agency, files));
+  const options = first && (await prepareSubmit(agency));
   if (!first || !options) return;
   enqueueTask(agency, folderPartOf(first), { files, numbers: numbersOf(allowed), ...options });
   showOperate();

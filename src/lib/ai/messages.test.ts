@@ -1,5 +1,8 @@
 import { expect, it } from 'vitest';
+import { initI18n } from '../text/i18n';
 import { readableAiError } from './messages';
+
+initI18n();
 
 it.each([
   [
@@ -10,6 +13,10 @@ it.each([
   [`Ollama API error 404: {"error":"model 'x' not found"}`, "Ollama API error 404: model 'x' not found"],
   ['OpenAI API error 400: {"error":{"param":"model"}}', undefined],
   ['Request timed out after 120s', undefined],
+  [
+    'Pre-flight failed: start-timeout',
+    'Ollama did not finish starting in time. Wait a moment and try again.',
+  ],
 ])('makes %j readable', (text, readable) => {
   expect(readableAiError(text)).toBe(readable ?? text);
 });

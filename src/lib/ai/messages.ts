@@ -68,8 +68,13 @@ const SENTENCES = ['message', 'error', 'detail'].map(
   (name) => new RegExp(`"${name}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)+)("?)`),
 );
 
-/** A failure that quotes a provider's JSON, with only the sentence in it that is meant for people. */
+/** What the server says of a batch whose model cannot run. */
+const REFUSED_START = /^Pre-flight failed: (\S+)$/;
+
+/** A code in words, and of a failure that quotes a provider's JSON only the sentence that is meant for people. */
 export function readableAiError(text: string): string {
+  const code = REFUSED_START.exec(text)?.[1];
+  if (code) return preflightFailureText(code);
   const start = text.search(/(\[\s*)?\{\s*"/);
   const [, sentence, closing] = SENTENCES.map((pattern) => pattern.exec(text)).find(Boolean) ?? [];
   if (start < 0 || !sentence) return text;

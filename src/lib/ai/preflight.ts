@@ -16,8 +16,8 @@ const preflight = createStore<Omit<AiPreflightState, 'startingKey'>>(IDLE_PREFLI
 let checks = 0;
 
 /**
- * Asks whether the AI can run now; work is queued only on true. The server starts a local model for it, which may
- * take minutes. Never throws: a failure becomes the page's dialog.
+ * Asks whether the AI can run now. The server starts a local model for it, which may take minutes. Never throws: a
+ * failure becomes the page's dialog.
  */
 export async function checkPreflight(): Promise<boolean> {
   const check = ++checks;
@@ -29,9 +29,6 @@ export async function checkPreflight(): Promise<boolean> {
   preflight.set({ ...(check === checks && { starting: false }), ...(!result.ok && { failure: result }) });
   return result.ok;
 }
-
-export const isAiStarting = () => preflight.get().starting;
-export const onAiStartingChange = preflight.subscribe;
 
 function clearFailure(): void {
   preflight.set({ failure: null });

@@ -148,6 +148,16 @@ describe('the write lock', () => {
     expect(result.current.locked).toBe(false);
   });
 
+  it('lets go when its task is stopped while the model still loads', async () => {
+    const { result, show } = lockOn();
+    act(() => void result.current.runUnderLock(() => new Promise(() => {})));
+    show({ activePaths: new Set(['/a.jpg']) });
+    expect(result.current).toMatchObject({ reason: 'ownRun', showStopHint: true });
+    show();
+    await pass(5000);
+    expect(result.current.locked).toBe(false);
+  });
+
   it('has edits stored once when work starts elsewhere', () => {
     const { show, onOutsideEngage } = lockOn();
     show({ file: { path: '/A.jpg', processingState: 'queued' } });

@@ -4,15 +4,14 @@ import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../.
 import { checkPreflight } from '../../lib/ai/preflight';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
-import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
-import { addTask } from '../tasks/starting';
+import { type AddTaskOptions, addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
-import { allTasks, ofAllTasks, taskStore } from '../tasks/task-store';
+import { allTasks, deleteTasks, ofAllTasks, taskStore } from '../tasks/task-store';
 
 /* How files are handed to the AI when no submission follows. */
 
 export interface EnqueueOptions {
-  /** Called once the AI is known to be ready, before the first task is added. */
+  /** Called before the first task is added. */
   onBeforeEnqueue?: (paths: string[]) => void;
   /** Leaves what somebody has written. */
   onlyMissing?: boolean;
@@ -22,77 +21,49 @@ export interface EnqueueOptions {
 
 /** What an editor needs to start AI work and to know of it. */
 export interface AiDispatch {
-  /** Resolves to the paths that were queued. */
+  /** Resolves to the paths that were queued, once it is known that the AI can run. */
   run: (files: readonly EnrichedFile[]) => Promise<string[]>;
   activePaths: ReadonlySet<string>;
 }
 
-/** The files that are to get texts as soon as the AI has started, which may take minutes. */
-const starts = new Map<Promise<boolean>, readonly string[]>();
-let timesGivenUp = 0;
+interface AiRequest extends AddTaskOptions {
+  folder: string;
+}
 
 /**
- * The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown. Whoever gets
- * true queues the work at once, so that a submission which has waited comes after it.
+ * The server hears at once what is asked for, so that all that is to wait for it does, and the first batch loads the
+ * model. That may take minutes, in which the page asks whether the AI can run and shows the answer. Resolves to that.
  */
-export async function prepareAiRun(
-  paths: readonly string[] = [],
-  lookAgain?: () => Promise<void>,
-): Promise<boolean> {
-  const before = timesGivenUp;
-  const begin = async () => {
-    await flushPendingSettingWrites();
-    const canRun = await checkPreflight();
-    if (canRun) await lookAgain?.();
-    return canRun && timesGivenUp === before;
-  };
-  const start = begin();
-  starts.set(start, paths);
-  try {
-    return await start;
-  } finally {
-    starts.delete(start);
+export async function startAiWork(requests: readonly AiRequest[]): Promise<boolean> {
+  // The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown.
+  await flushPendingSettingWrites();
+  const added = Promise.all(requests.map(({ folder, ...options }) => addTask('ai', folder, options)));
+  const canRun = await checkPreflight();
+  if (!canRun) {
+    const unknown = new Set((await added).flat());
+    // No batch will ever end them.
+    deleteTasks(({ id }) => unknown.has(id), 'error');
   }
+  return canRun;
 }
 
-/** What is still to begin begins no more, nor does what waits for it. */
-export function giveUpAiStarts(): void {
-  timesGivenUp++;
-}
-
-/** For files that would leave as they are, if some are to get texts first. Resolves to false when the AI cannot run. */
-export function awaitAiStart(paths: readonly string[]): Promise<boolean> | undefined {
-  const keys = toNormalizedPathSet(paths);
-  const own = [...starts].filter(([, files]) => files.some((path) => hasNormalizedPath(keys, path)));
-  if (own.length === 0) return undefined;
-  return Promise.all(own.map(([start]) => start)).then((canRun) => canRun.every(Boolean));
-}
-
-/** Resolves to the paths that were queued. */
+/** Resolves to the paths that were queued, or to none when the AI cannot run. */
 export async function enqueueAi(
   files: readonly ChosenFile[],
   scope: FolderGrouping,
   { onBeforeEnqueue, onlyMissing, stillMeant }: EnqueueOptions = {},
 ): Promise<string[]> {
-  const groupsOf = (meant: typeof files) =>
-    groupPathsByFolder(
-      meant.map(({ path }) => path),
-      scope,
-    );
-  if (groupsOf(files).length === 0) return [];
-  let meant = files;
-  const lookAgain = async () => {
-    if (stillMeant) meant = await stillMeant();
-  };
-  const asked = files.map(({ path }) => path);
-  if (!(await prepareAiRun(asked, lookAgain))) return [];
-  const groups = groupsOf(meant);
+  const meant = files.length > 0 && stillMeant ? await stillMeant() : files;
+  const groups = groupPathsByFolder(
+    meant.map(({ path }) => path),
+    scope,
+  );
   const paths = groups.flatMap((group) => group.files);
   if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
   const numbers = numbersOf(meant);
-  for (const group of groups) addTask('ai', group.folder, { files: group.files, numbers, onlyMissing });
-  return paths;
+  const canRun = await startAiWork(groups.map((group) => ({ ...group, numbers, onlyMissing })));
+  return canRun ? paths : [];
 }
 
 export function enqueueByFolder(files: readonly ChosenFile[], options?: EnqueueOptions) {

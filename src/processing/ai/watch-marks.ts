@@ -1,11 +1,12 @@
 import { type QueryClient, useQueries, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { folderOfRule } from '../../../common/library/folder-rules';
+import { checkPreflight } from '../../lib/ai/preflight';
 import { folderExists } from '../../lib/ai/requests';
+import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { parseJson } from '../../lib/client/text-lines';
 import { isPathIncluded, isPathWithin, toPathKey } from '../../lib/files/paths';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
-import { prepareAiRun } from './enqueue';
 import { startWatch, stopWatch, useIsWatching, watchStore } from './watch';
 
 /*
@@ -73,7 +74,9 @@ export function useFolderWatch(): FolderWatch {
       async toggleWatchMode() {
         if (watchStore.get().isWatching) return stopWatch();
         const folders = includedOf(marksNow(queryClient));
-        if (folders.length > 0 && (await prepareAiRun())) void startWatch(folders);
+        if (folders.length === 0) return;
+        await flushPendingSettingWrites();
+        if (await checkPreflight()) void startWatch(folders);
       },
     };
   }, [queryClient, stored, updateSetting, isWatching]);

@@ -91,7 +91,9 @@ export function useAiWriteLock({ file, activePaths, onOutsideEngage }: AiWriteLo
     const queued = await work().catch((): string[] => []);
     const isQueued = queued.some((other) => aiPathKey(other) === aiPathKey(path));
     setState((now) =>
-      now.run?.start === start ? { ...now, run: isQueued ? { start, stage: 'handoff' } : null } : now,
+      now.run?.start === start && now.run.stage === 'pending'
+        ? { ...now, run: isQueued ? { start, stage: 'handoff' } : null }
+        : now,
     );
     return queued;
   };
@@ -109,7 +111,7 @@ export function useAiWriteLock({ file, activePaths, onOutsideEngage }: AiWriteLo
 function observe(state: LockState, path: string, inWork: boolean, inTasks: boolean): LockState {
   if (state.path !== path) return { path, run: null, wasActive: inWork, settling: null };
   let { run } = state;
-  if (run?.stage === 'handoff' && inTasks) run = { ...run, stage: 'seen' };
+  if (run && run.stage !== 'seen' && inTasks) run = { ...run, stage: 'seen' };
   else if (run?.stage === 'seen' && !inTasks) run = null;
   const isActive = inWork || run?.stage === 'seen';
   if (run === state.run && isActive === state.wasActive) return state;

@@ -108,18 +108,6 @@ it('fires one time of each agency a minute, by the settings of that minute, and 
   expect(off.status).toBe('pending');
 });
 
-it('keeps a file back while the AI is starting to describe it anew', async () => {
-  let startAi = (_: object) => {};
-  routes['POST /api/ai/preflight'] = () => new Promise((resolve) => (startAi = resolve));
-  await openPage(row('a', '12:01'), row('b', '12:01'));
-  void (await import('../ai/enqueue')).enqueueByFolder([fileAt('/p/a')]);
-  await tick(2);
-  expect(sent()).toEqual(['b']);
-  startAi({ ok: false });
-  await tick(2);
-  expect(sent()).toEqual(['b', 'a']);
-});
-
 it('sends no file that was marked as AI-generated since to an agency that refuses such work', async () => {
   const atGetty = (name: string) => row(name, '09:00', { agency: 'getty' });
   await openPage(atGetty('generated'), atGetty('a'), row('generated-too', '09:00'));

@@ -6,7 +6,6 @@ import { errorMessageOf } from '../../lib/client/api';
 import { subscribeServerEvents } from '../../lib/client/event-bus';
 import { signIn } from '../../lib/client/sign-in';
 import { type AgencySwitches, readSettingsAfresh, settingOrDefault } from '../../lib/settings/settings';
-import { awaitAiStart } from '../ai/enqueue';
 import { isClosePending } from '../closing';
 import {
   forgetDropsExcept,
@@ -149,7 +148,6 @@ function selectDueScheduleRows(due: readonly ScheduleRow[], switches: AgencySwit
 function exclusionOf(row: ScheduleRow, switches: AgencySwitches): ScheduleDropReason | undefined {
   if (!switches[agencyKey(row.agency)]) return 'agency-disabled';
   if (isHeldForUser(row)) return 'owned-by-popup';
-  if (awaitAiStart([row.file_path])) return 'not-ready-ai-dispatched';
   return inFlightScheduleKeys.has(idOfRow(row)) ? 'in-flight' : undefined;
 }
 

@@ -15,7 +15,6 @@ import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import { readSettingsAfresh } from '../../lib/settings/settings';
 import { createStore, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
-import { awaitAiStart } from '../ai/enqueue';
 import { useClosePending } from '../closing';
 import { jobsLog } from '../tasks/task-store';
 import { leaveOutAiBlocked } from './gates';
@@ -125,7 +124,6 @@ async function tick(timer: Timer, actions: AutoSubmitActions): Promise<void> {
     const ready = (await actions.getFiles(folder)).filter((file) => file.metadataComplete === true);
     const unsubmitted = await leaveOutLimited(agency, unsubmittedFilesFor(ready, agency));
     if (unsubmitted.length === 0) return;
-    if ((await awaitAiStart(unsubmitted.map(({ path }) => path))) === false) return;
     // Nobody is watching, and the page's settings may be days old.
     const { settings, switches } = await readSettingsAfresh();
     const isWanted =

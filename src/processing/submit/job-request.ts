@@ -36,16 +36,13 @@ export function buildAcrossFoldersJob(
   return { agency, folder, options, ...partFiles(files, ({ path }) => path) };
 }
 
-/** The others leave as they are. */
-export const isDescribedFirst = ({ metadataComplete }: SubmittableFile) => metadataComplete === false;
-
 /** Incomplete files go by their paths in any case. */
 function partFiles<File extends SubmittableFile>(
   files: readonly File[],
   readyAs: (file: File) => string,
 ): Pick<JobRequest, 'intent' | 'files' | 'readyFiles' | 'numbers'> {
-  const incomplete = files.filter(isDescribedFirst).map(({ path }) => path);
-  const ready = files.filter((file) => !isDescribedFirst(file)).map(readyAs);
+  const incomplete = files.filter((file) => file.metadataComplete === false).map(({ path }) => path);
+  const ready = files.filter((file) => file.metadataComplete !== false).map(readyAs);
   const numbers = numbersOf(files);
   if (incomplete.length === 0) return { intent: 'submit-only', files: ready, numbers };
   const readyFiles = ready.length > 0 && { readyFiles: ready };

@@ -11,10 +11,10 @@ const RUN_LOCK_MAX_MS = 60_000;
 
 const locks = createStore<SubmitLocks>({ adobe: false, shutterstock: false, getty: false, asg: false });
 
-/** Does nothing while the same action is under way, or until that lets others go first. */
+/** Does nothing while the same action is under way. */
 export async function runLocked<Result>(
   name: RunLockName,
-  action: (release: () => void) => Promise<Result>,
+  action: () => Promise<Result>,
 ): Promise<Result | undefined> {
   if (locks.get()[name]) return undefined;
   let isHeld = true;
@@ -27,7 +27,7 @@ export async function runLocked<Result>(
   locks.set({ [name]: true });
   const timer = setTimeout(release, RUN_LOCK_MAX_MS);
   try {
-    return await action(release);
+    return await action();
   } finally {
     release();
   }

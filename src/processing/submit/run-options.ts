@@ -6,18 +6,13 @@ import type { RunOptions } from '../../lib/jobs/jobs';
 import { canUseCredentials } from '../../lib/settings/credentials';
 import { type FreshSettings, readSettingsAfresh, type SettingsMap } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
-import { awaitAiStart } from '../ai/enqueue';
 import { jobsLog } from '../tasks/task-store';
 
 /** How the settings want a submission to run, and whether they want it at all. */
 
 /** The last step before anything is sent. Null when nothing may be; the user has then been told why. */
-export async function prepareSubmit(
-  agency: TrackedAgency,
-  paths: readonly string[],
-  onWait?: () => void,
-): Promise<ReturnType<typeof runOptionsOf> | null> {
-  const fresh = await readSubmitSettings(paths, onWait);
+export async function prepareSubmit(agency: TrackedAgency): Promise<ReturnType<typeof runOptionsOf> | null> {
+  const fresh = await readSubmitSettings();
   if (!fresh) return null;
   if (fresh.switches[agencyKey(agency)] !== false) {
     const canSignIn = await canUseCredentials(credentialsToSend(agency, fresh.settings));
@@ -30,20 +25,8 @@ export async function prepareSubmit(
   return null;
 }
 
-/**
- * Auto Submit may have been switched off on another device, and a submission cannot be taken back. Nor may `paths`
- * leave as they are while the AI is still starting for one of them. `onWait` is called if so.
- */
-export async function readSubmitSettings(
-  paths: readonly string[] = [],
-  onWait?: () => void,
-): Promise<FreshSettings | null> {
-  const start = awaitAiStart(paths);
-  if (start) onWait?.();
-  if (start && !(await notify.during(i18next.t('operate:ai.queuedWaiting'), start))) {
-    notify.error(i18next.t('operate:leftBehind.failed'));
-    return null;
-  }
+/** Auto Submit may have been switched off on another device, and a submission cannot be taken back. */
+export async function readSubmitSettings(): Promise<FreshSettings | null> {
   try {
     return await readSettingsAfresh();
   } catch (error) {

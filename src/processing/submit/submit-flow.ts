@@ -12,7 +12,6 @@ import { leaveOutAiBlocked, runGates } from './gates';
 import {
   buildAcrossFoldersJob,
   buildFolderJob,
-  isDescribedFirst,
   postJob,
   type SubmitJob,
   shouldOpenProcessingPanel,
@@ -43,20 +42,17 @@ export interface SubmitRequest {
 /** Tells whether there is new work to look at. */
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
-  const hasWork = await runLocked(agency, async (release) => {
+  const hasWork = await runLocked(agency, async () => {
     const chosen = await filesAsStored(request.files);
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
-    const asTheyAre = files.filter((file) => request.withoutAi || !isDescribedFirst(file));
-    const options = files.length > 0 && (await prepareSubmit(agency, pathsOf(asTheyAre), release));
+    const options = files.length > 0 && (await prepareSubmit(agency));
     if (!options) return false;
-    request.onLeaving?.(pathsOf(files));
+    request.onLeaving?.(files.map(({ path }) => path));
     return shouldOpenProcessingPanel(await send(request, files, { ...options, ...request.options }));
   });
   return Boolean(hasWork);
 }
-
-const pathsOf = (files: readonly EnrichedFile[]) => files.map(({ path }) => path);
 
 function send(
   { agency, folder, onAiFirst, withoutAi }: SubmitRequest,

@@ -17,7 +17,7 @@ import {
 import { logStep } from '../tasks/task-store';
 import { bulkSubmit } from './bulk-progress';
 import { agencyGate, audioGate, leaveOutAiBlocked, videoDurationGate } from './gates';
-import { buildAcrossFoldersJob, isDescribedFirst, postJob, shouldOpenProcessingPanel } from './job-request';
+import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 import { runLocked } from './run-lock';
 import { readSubmitSettings, runOptionsOf } from './run-options';
 
@@ -43,7 +43,7 @@ interface AsgPlan {
 
 /** Tells whether there is new work to look at. */
 export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
-  const hasWork = await runLocked('asg', async (release) => {
+  const hasWork = await runLocked('asg', async () => {
     const before = await readSubmitSettings();
     if (!before) return false;
     const request = { ...pressed, files: await filesAsStored(pressed.files) };
@@ -54,9 +54,7 @@ export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
 
     const checked = await passGates(plan);
     // The questions may have stood open for long.
-    const asTheyAre = unionOf(checked?.targets ?? []).filter((file) => !isDescribedFirst(file));
-    const paths = asTheyAre.map(({ path }) => path);
-    const now = checked && (await readSubmitSettings(paths, release));
+    const now = checked && (await readSubmitSettings());
     if (!checked || !now) return false;
     const final = skipping(checked, 'disabled', ({ agency }) => now.switches[agencyKey(agency)] === false);
     if (final.targets.length === 0) return tellNothingSent(final, 'all targets removed by pre-flight');

@@ -213,6 +213,16 @@ it('shows all of a batch, also what was sent before the page was opened and what
   expect(statuses()).toEqual(['adobe done', 'adobe done', 'ai stopped', 'adobe stopped']);
 });
 
+it('names what was not sent for want of texts also when nothing of its batch was listed before', async () => {
+  const lost = { error: 'dependency failed', leftBehind: { files: ['/p/0.jpg'] } };
+  const { id } = addRow({ type: 'adobe', status: 'error', batchGroup: 'job-1', ...lost });
+  await pass();
+  expect(page.allTasks()).toMatchObject([lost]);
+  page.removeTask(id);
+  await pass();
+  expect(statuses()).toEqual([]);
+});
+
 it.each([
   ['this page has started', [], 'done', undefined],
   ['another page has started', [], 'done', undefined],
@@ -429,6 +439,53 @@ it('offers every file of a request that was given up for another try', async () 
     contentErrors: [{ path: files[0], text: `Error 500: ${'Boom '.repeat(50)}`.slice(0, 200) }],
     redoablePaths: [files[25], ...files.slice(29)],
   });
+});
+
+it('tries a model that cannot run once, and offers all that pages have asked of it again as they asked for it', async () => {
+  const failStart = async () => {
+    await pass();
+    runs.at(-1)?.send(frame('preflight_failed', '', { code: 'start-timeout' }), frame('batch_done'));
+    runs.at(-1)?.end();
+    await pass(6000);
+  };
+  page.addTask('ai', '/p', { files: paths(25) });
+  await failStart();
+  expect([statuses(), page.taskStore.get().aiRunSummary]).toEqual([['ai error'], null]);
+
+  const files = paths(60);
+  page.addTask('ai', '/p', { files });
+  page.addTask('ai', '/q', { files: ['/q/a.jpg'], onlyMissing: true });
+  const step = addRow({ type: 'ai', batchGroup: 'job-1', files: ['/p/job.jpg'] });
+  await failStart();
+  expect(runs).toHaveLength(2);
+  expect(rows.filter(({ status }) => status === 'queued')).toEqual([step]);
+  expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    total: 61,
+    contentErrors: [],
+    redoablePaths: [...files, '/q/a.jpg'],
+  });
+  rows = [];
+  page.retryRedoable();
+  await pass();
+  expect(rows.map(({ folder, files, options }) => [folder, files.length, options.onlyMissing])).toEqual([
+    ...[25, 25, 10].map((count) => ['/p', count, undefined]),
+    ['/q', 1, true],
+  ]);
+});
+
+it('offers a few files once more when the model is still away at "Retry", where no question tells why', async () => {
+  const file = '/p/a.jpg';
+  page.addTask('ai', '/p', { files: [file] });
+  await pass(0);
+  runs[0]?.send(frame('error', file, { code: 'connection' }), frame('batch_done'));
+  runs[0]?.end();
+  await pass();
+  page.retryRedoable();
+  await pass();
+  runs[1]?.send(frame('preflight_failed', '', { code: 'start-timeout' }), frame('batch_done'));
+  runs[1]?.end();
+  await pass();
+  expect(page.taskStore.get().aiRunSummary).toMatchObject({ redoablePaths: [file] });
 });
 
 it('calls a batch that lost all its servers failed, and tries again what it left, the photo that failed last', async () => {

@@ -92,7 +92,8 @@ async function readQueue(): Promise<void> {
     return wasStopped && lastOfType.get(task.type) === task.id ? asStopped(task) : [];
   });
   // Of a batch the page tells all or nothing, also what was over before it was opened or between two passes.
-  const shown = [...allTasks(), ...rows.filter((row) => !isFinished(row))];
+  // What a page wants described is listed as its own, so a submission behind it may be listed only once it has failed.
+  const shown = [...allTasks(), ...rows.filter((row) => !isFinished(row) || row.leftBehind)];
   const batches = new Set([...ownJobs, ...shown.map(({ batchGroup }) => batchGroup)]);
   const isNews = (row: ProcessingQueueTask) =>
     !listed.has(row.id) && (!isFinished(row) || (row.batchGroup && batches.has(row.batchGroup)));

@@ -41,6 +41,8 @@ const AI_SUB_BATCH_SIZE = 25;
 
 export interface AddTaskOptions extends PipelineOptions, ChosenFiles, Pick<ProcessingTask, 'onEnded'> {
   files?: readonly string[];
+  /** Of AI work that was offered for another try: if the model is still away, no question of the page tells so. */
+  isRetry?: boolean;
 }
 
 /** From the claim until the end of the run's stream. */
@@ -52,11 +54,17 @@ export const runElsewhere = new Set<string>();
 /** Tasks whose run this page is reading. */
 export const attended = new Set<string>();
 
-export function addTask(type: TaskType, folder: string, options: AddTaskOptions = {}): void {
-  const { files = [], numbers, onEnded, dryRun, headless, force, keywordsOverride, onlyMissing } = options;
+/** Resolves, once the server has been told, to the ids of the tasks that it does not know. */
+export async function addTask(
+  type: TaskType,
+  folder: string,
+  options: AddTaskOptions = {},
+): Promise<string[]> {
+  const { files = [], numbers, onEnded, isRetry } = options;
+  const { dryRun, headless, force, keywordsOverride, onlyMissing } = options;
   logStep(`useProcessingTasks.addTask: type=${type} folder=${folder} files=${files.length}`);
   const isSplit = type === 'ai' && files.length > AI_SUB_BATCH_SIZE;
-  const group = isSplit && { batchGroup: nextBatchGroup(), batchGroupTotal: files.length };
+  const group = (isSplit || isRetry) && { batchGroup: nextBatchGroup(), batchGroupTotal: files.length };
   const tasks = (isSplit ? slicesOf(files) : [[...files]]).map(
     (slice): ProcessingTask => ({
       id: nextLocalTaskId(),
@@ -72,7 +80,9 @@ export function addTask(type: TaskType, folder: string, options: AddTaskOptions 
     }),
   );
   appendTasks(tasks);
-  for (const task of tasks) void changingQueue(register(task));
+  await Promise.all(tasks.map((task) => changingQueue(register(task))));
+  // The others have got those of their rows.
+  return tasks.map(({ id }) => id);
 }
 
 /**
@@ -90,7 +100,7 @@ export function retryRedoable(): void {
   const requestOf = (failure: AiFailure) => JSON.stringify([folderOf(failure), failure.options]);
   for (const [, group] of groupBy([...failures.values()], requestOf)) {
     const files = group.map(({ path }) => path);
-    addTask('ai', folderOf(group[0]!), { ...group[0]!.options, files, numbers });
+    addTask('ai', folderOf(group[0]!), { ...group[0]!.options, files, numbers, isRetry: true });
   }
 }
 

@@ -87,6 +87,7 @@ it('counts progress over the batches of a request, and over a whole folder', () 
     task({ ...group, status: 'running', aiCompleted: 7 }),
     task({ ...group, status: 'queued' }),
     task({ type: 'adobe', status: 'stopped', files: ['a.jpg'] }),
+    task({ type: 'adobe', status: 'error', error: 'dependency failed', files: ['b.jpg'] }),
     task({ type: 'adobe', status: 'running' }),
   ];
   const adobe = { ...IDLE_PIPELINE, totalFiles: 40, submittedFiles: 12, chunkUploaded: 3 };

@@ -143,10 +143,11 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   const finished = tasks.filter(isFinished);
   const last = finished.at(-1);
   const isAi = last?.type === 'ai';
-  // What never began for want of texts speaks for its submission only when nothing else of that was sent.
+  // What never began for want of texts speaks only when nothing else of its submission was sent, and nothing since.
   const began = new Set(finished.flatMap((task) => (waitingEndText(task) ? [] : [task.batchGroup])));
+  const lastBegun = finished.findLastIndex((task) => !waitingEndText(task));
   const told = finished
-    .filter((task) => !waitingEndText(task) || !began.has(task.batchGroup))
+    .filter((task, at) => !waitingEndText(task) || (at > lastBegun && !began.has(task.batchGroup)))
     .filter((task) => !isAi || task === last || (last.batchGroup && task.batchGroup === last.batchGroup));
   // A run that went well must not hide a later one that broke off.
   const brokenOff =
@@ -205,8 +206,8 @@ function aiFailures(tasks: ProcessingTask[]): RunCounts | undefined {
 
 function agencyProgress(ofType: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {
   const active = ofType.find(isUnderWay);
-  // A stopped run is told of until the next one begins, but has no part in that.
-  const tasks = active ? ofType.filter(({ status }) => status !== 'stopped') : ofType;
+  // What was stopped or never began is told of beside the next run, but has no part in that.
+  const tasks = active ? ofType.filter((task) => task.status !== 'stopped' && !waitingEndText(task)) : ofType;
   const finished = tasks.filter(isFinished);
   const listed = new Set(tasks.flatMap((task) => [...pathKeysOf(task)])).size;
   const unlisted = active?.files.length === 0 ? run.totalFiles || run.uploadProgress?.total || 0 : 0;

@@ -1,5 +1,6 @@
 import { holdsType, isTerminal, type Job, type JobStep } from '../../../../common/jobs/jobs';
 import type { LeftBehind, ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
+import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { debugLog } from '../../../lib/logger/debug-log';
 import {
   addTask,
@@ -8,6 +9,7 @@ import {
   removeTask,
   updateTaskStatus,
 } from '../../status-controller/queue/processing-queue';
+import { isRequested } from '../../status-controller/queue/text-requests';
 import { workInPortions } from '../portions';
 import {
   getJob,
@@ -21,7 +23,7 @@ import {
 
 /*
  * The page draws its cards from the processing queue (the "legacy" one here), not from the steps. So each step has
- * one task there while it is queued or runs.
+ * one task there while it is queued or runs, but for AI work that is listed already.
  */
 
 export const TASKS_PER_TURN = 50;
@@ -39,12 +41,19 @@ export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): vo
     for (const written of left.splice(0, TASKS_PER_TURN)) {
       // In a later turn it may have started or been cancelled, and its files may have moved.
       const step = isFirst ? written : getStep(written.id);
-      if (step?.status === 'queued' && !taskOf(step))
+      if (step?.status === 'queued' && !taskOf(step) && !isListed(step, owner))
         mirror(step, owner, step.type === 'ai' ? aiTotal : job.totalFiles);
     }
     isFirst = false;
     return left.length > 0;
   });
+}
+
+/** As the request of a page for texts of the same files. Should the step start all the same, it gets its task then. */
+function isListed({ type, files }: JobStep, { folder }: Job): boolean {
+  return (
+    type === 'ai' && files.every((file) => isRequested(submitFileKey(folder, file), { onlyMissing: true }))
+  );
 }
 
 export function bridgePromotedStep(step: JobStep, job: Job): void {
@@ -132,7 +141,7 @@ function removeOrphan({ id, type, stepId = 'none', batchGroup = 'none' }: Proces
 }
 
 function mirror(
-  { id, type, files }: JobStep,
+  { id, type, files, createdAt: askedAt }: JobStep,
   job: Job,
   batchGroupTotal: number,
   status?: QueueTaskStatus,
@@ -141,7 +150,7 @@ function mirror(
   const lost = leftBehind.get(id);
   leftBehind.delete(id);
   return addTask({
-    ...{ type, folder, files, options, status, batchGroup: job.id, batchGroupTotal, stepId: id },
+    ...{ type, folder, files, options, status, batchGroup: job.id, batchGroupTotal, stepId: id, askedAt },
     ...(lost && { leftBehind: lost }),
   });
 }

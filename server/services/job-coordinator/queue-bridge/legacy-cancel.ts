@@ -10,12 +10,12 @@ import { stopLegacyTaskForStep } from './legacy-bridge';
 /** The cancellations that begin at the page's cards. */
 
 /**
- * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. AI work that
- * was given up, with an `end`, holds back what waits for its files.
+ * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. Submissions
+ * that wait for AI work end with it, and their cards say so.
  */
 export function cancelQueuedStepForLegacyTask(
   { id, stepId }: ProcessingQueueTask,
-  end?: 'stopped' | 'error',
+  end: 'stopped' | 'error' = 'stopped',
 ): boolean {
   if (!removeTask(id)) return false;
   const step = stepId ? getStep(stepId) : undefined;
@@ -23,7 +23,7 @@ export function cancelQueuedStepForLegacyTask(
   if (isWaiting(step)) {
     inTransaction(() => {
       cancel(step, 'its queue entry was removed');
-      if (step.type === 'ai' && end)
+      if (step.type === 'ai')
         settleDependents([step], end === 'stopped' ? { status: end } : { status: end, error: '' });
     });
   } else debugLog('jobs', `step ${step.id} is ${step.status} and is not cancelled`);

@@ -1,6 +1,7 @@
 /* The work of pages that was cut off by the end of the program. The user says whether it goes on. */
 import { groupBy } from '../../../../common/group-by';
 import type { InterruptedJob } from '../../../../common/jobs/jobs';
+import { normalizePath } from '../../../../common/paths';
 import { isPlaceOfDeleted } from '../../storage/moved-files';
 import { forgetKept, type KeptTask, keepTasks, listKeptTasks, startKeepingTasks } from './kept-tasks';
 import { addTask } from './processing-queue';
@@ -24,9 +25,11 @@ export function getInterruptedRequests(): InterruptedJob[] {
   });
 }
 
-/** Until the answer nobody knows which texts pages still want. */
-export function isAskingForTexts(): boolean {
-  return requests().some(([, tasks]) => tasks.some(({ note }) => note.type === 'ai'));
+/** The keys of the files of which nobody knows, until the answer, whether pages still want new texts. */
+export function textsAskedAbout(): ReadonlySet<string> {
+  const notes = requests().flatMap(([, tasks]) => tasks.map(({ note }) => note));
+  const files = notes.flatMap(({ type, files }) => (type === 'ai' ? files : []));
+  return new Set(files.map(({ absPath }) => normalizePath(absPath)));
 }
 
 /** Puts them back into the queue, from which any open page takes them up. */

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskType } from '../../../../common/jobs/jobs';
 import { broadcastFolderChanged } from '../broadcast';
 import {
@@ -16,6 +17,7 @@ import {
 } from './processing-queue';
 import { getAgenciesAtWork, getProcessingInfoForFiles } from './processing-state';
 import { describeAsRequested } from './text-requests';
+import { setLostTextsHook } from './waiting-submissions';
 
 vi.mock('../broadcast', () => ({ broadcastFolderChanged: vi.fn() }));
 
@@ -105,6 +107,19 @@ test('finished tasks of a batch stay for the next one of it, and while the AI ha
   expect(left()).toEqual([undefined]);
 });
 
+test('a card that names what was left behind stays until work begins that was asked for later', () => {
+  const lost = { files: ['a.jpg'] };
+  const { createdAt } = addTask({ type: 'adobe', folder: '/p', status: 'error', leftBehind: lost });
+  for (const [askedAt, count] of [
+    [createdAt - 1, 2],
+    [createdAt, 1],
+  ] as const) {
+    const { id } = addTask({ type: 'adobe', folder: '/p', askedAt });
+    expect(listTasks()).toHaveLength(count);
+    updateTaskStatus(id, 'done');
+  }
+});
+
 test('a running task says what happens to a file, else the first queued one', () => {
   add('getty', ['c.jpg', 'e.jpg']);
   claimTask(add('ai', ['a.jpg', 'b.jpg', 'c.jpg']).id);
@@ -170,6 +185,25 @@ test('a stop of a later slice also ends what waits with files that were describe
   }
   expect([getTask(waiting)?.status, claimTask(waiting)]).toEqual(['stopped', false]);
 });
+
+test.each([
+  ['skipped', (id: string) => updateTaskStatus(id, 'stopping'), { stopped: true }],
+  ['failed', () => onTaskFinished('ai', 'no model'), { reason: 'no model' }],
+])(
+  'of AI work that was %s, jobs lose the files that were not described, nor are still to be',
+  (_, end, why) => {
+    const lose = vi.fn();
+    setLostTextsHook(lose);
+    onTestFinished(() => setLostTextsHook(null));
+    const names = Array.from({ length: 10 }, (_, at) => `${at}.jpg`);
+    const { id } = add('ai', names, '/p');
+    claimTask(id);
+    for (const name of names.slice(0, 3)) markFileCompleted('ai', `/p/${name}`);
+    addTask({ type: 'ai', folder: '/p', files: ['9.jpg'], options: { keywordsOverride: 'harbour' } });
+    end(id);
+    expect(lose.mock.calls).toEqual([[names.slice(3, 9).map((name) => join('/p', name)), why]]);
+  },
+);
 
 test('a burst of changes announces its folder once', async () => {
   claimTask(add('adobe', ['a.jpg', 'b.jpg'], '/burst').id);

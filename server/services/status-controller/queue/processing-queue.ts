@@ -22,7 +22,7 @@ type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
       ProcessingQueueTask,
       'files' | 'options' | 'status' | 'batchGroup' | 'batchGroupTotal' | 'stepId' | 'leftBehind'
     >
-  >;
+  > & { askedAt?: number };
 
 let counter = 0;
 
@@ -34,6 +34,7 @@ export function addTask({
   files: asked = [],
   options = {},
   status = 'queued',
+  askedAt = Date.now(),
   ...rest
 }: NewTask): ProcessingQueueTask {
   const { type, folder, stepId } = rest;
@@ -49,11 +50,13 @@ export function addTask({
     debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
     if (files.length === 0) return { ...task, status: 'done' };
   }
-  // Finished cards stay as the progress of their batch, until other work of their type begins after it.
+  // Finished cards stay as the progress of their batch, until other work of their type begins after it. What they name
+  // as left behind may not have been seen yet when that work had been asked for before.
   if (!isTerminal(status) && !firstRecord((other) => other.type === type && !isTerminal(other.status))) {
-    const isOver = ({ batchGroup }: ProcessingQueueTask) =>
-      !batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup));
-    for (const record of allRecords()) if (record.task.type === type && isOver(record.task)) drop(record);
+    const isOver = ({ task: { batchGroup, leftBehind, createdAt: at }, lostAt = at }: TaskRecord) =>
+      (!batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup))) &&
+      (!leftBehind || lostAt <= askedAt);
+    for (const record of allRecords()) if (record.task.type === type && isOver(record)) drop(record);
   }
   const keys = entries.map(({ key }) => key);
   append(task, keys);

@@ -9,6 +9,8 @@ export interface TaskRecord {
   keys: string[];
   /** The keys of the files that its run has finished. */
   completedFiles: Set<string>;
+  /** When it has lost files while it waited. */
+  lostAt?: number;
 }
 
 const records = new Map<string, TaskRecord>();

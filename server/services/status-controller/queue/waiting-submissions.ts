@@ -3,11 +3,23 @@
  * soon as it sees that work end, so what may go on is settled here, in the turn in which the AI work ends.
  * `job-coordinator/ai-dependents.ts` does the same for the steps of jobs.
  */
+import { isAbsolute, join } from 'node:path';
 import { DEPENDENCY_FAILED, type LeftBehind, type ProcessingQueueTask } from '../../../../common/jobs/queue';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
 import { allRecords, holdersOf, keepFiles, type TaskRecord } from './task-list';
+import { isRequested } from './text-requests';
+
+export type WhyLost = Omit<LeftBehind, 'files'>;
+type LostTextsHook = (paths: string[], why: WhyLost) => void;
+
+let lostTexts: LostTextsHook | null = null;
+
+/** For the steps of jobs. Hears of files for which pages wanted new texts that do not come any more. */
+export function setLostTextsHook(hook: LostTextsHook | null): void {
+  lostTexts = hook;
+}
 
 /** Files that the AI has left without texts stay behind. With all of them gone the submission has failed. */
 export function leaveBehind(ai: TaskRecord, failedKeys: readonly string[], reason?: string): void {
@@ -24,6 +36,7 @@ export function leaveBehind(ai: TaskRecord, failedKeys: readonly string[], reaso
     else keepFiles(submission, (_, at) => !failed.has(keys[at]!));
     tell(submission);
   }
+  tellOfLostTexts(ai, failed, { reason });
 }
 
 /** Whoever stops AI work may do so because its texts are bad: nothing that waited for it goes on. */
@@ -37,6 +50,18 @@ export function endWithStoppedAi(ai: TaskRecord): void {
     end(submission, 'stopped');
     tell(submission);
   }
+  tellOfLostTexts(ai, new Set(ai.keys), { stopped: true });
+}
+
+function tellOfLostTexts(
+  { task: { stepId, folder, files }, keys, completedFiles }: TaskRecord,
+  failed: ReadonlySet<string>,
+  why: WhyLost,
+): void {
+  const isLost = (key: string) => failed.has(key) && !completedFiles.has(key) && !isRequested(key);
+  const lost = stepId ? [] : files.filter((_, at) => isLost(keys[at]!));
+  const paths = lost.map((file) => (isAbsolute(file) ? file : join(folder, file)));
+  if (paths.length > 0) lostTexts?.(paths, why);
 }
 
 /** A page may learn of the end of AI work, or remove it from its own list, before the server has settled it. */
@@ -74,7 +99,9 @@ function end({ task }: TaskRecord, status: 'error' | 'stopped'): void {
   if (status === 'error') task.error = DEPENDENCY_FAILED;
 }
 
-function tell({ task: { id, type, status, folder, leftBehind } }: TaskRecord): void {
+function tell(record: TaskRecord): void {
+  record.lostAt = Date.now();
+  const { id, type, status, folder, leftBehind } = record.task;
   const { files = [], stopped, reason = 'no reason' }: Partial<LeftBehind> = leftBehind ?? {};
   const why = stopped ? 'was stopped' : `failed (${reason})`;
   debugLog('jobs', `${type} task ${id} is ${status}: the AI work on ${files.length} files ${why}`);

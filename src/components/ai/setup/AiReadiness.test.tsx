@@ -5,6 +5,7 @@ import { type Route, refuse, serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
 import { checkPreflight } from '../../../lib/ai/preflight';
 import { useSettings } from '../../../lib/settings/settings';
+import { taskStore } from '../../../processing/tasks/task-store';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
 import { AiSettingsSection } from './AiSettingsSection';
@@ -122,6 +123,16 @@ test('only the missing model is pulled, after asking, and both a failure and the
       },
     },
   );
+  const redoablePaths = ['/p/a.jpg'];
+  const aiRunSummary = {
+    redoable: [],
+    contentErrors: [],
+    stopReason: null,
+    total: 1,
+    redoablePaths,
+    folder: '/p',
+  };
+  act(() => taskStore.set({ aiRunSummary }));
   await press('Pull model');
   await screen.findByText('Download the AI models?');
   expect(pulled).toEqual([]);
@@ -135,7 +146,9 @@ test('only the missing model is pulled, after asking, and both a failure and the
   await screen.findByText('Model Ready');
   await act(() => sleep(50));
   Object.assign(status, { extractModelFound: true });
+  expect(screen.queryByText('a.jpg')).toBeNull();
   await press('Continue');
+  await press('Retry these 1');
   await waitFor(() => expect(screen.queryAllByRole('dialog', { hidden: true })).toEqual([]));
 });
 

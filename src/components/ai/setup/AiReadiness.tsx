@@ -20,13 +20,16 @@ export function AiReadiness(): ReactElement {
   // It stays once it has been needed: a download that it began must outlive the next check.
   const [needsHelp, setNeedsHelp] = useState(false);
   if (state.failure && !needsHelp) setNeedsHelp(true);
+  const unread = useAiRunSummary();
+  // What has failed for want of a model is offered again once the user has read why, and has perhaps mended it.
+  const summary = state.starting || state.failure ? null : unread;
 
   return (
     <>
       <AiStartingOverlay state={state} />
       {needsHelp && <PreflightHelp failure={state.failure} onDismiss={clearFailure} />}
       <AiRunSummaryDialog
-        summary={useAiRunSummary()}
+        summary={summary}
         isCloud={!isLocalProvider(aiSettingOrDefault(settings, 'aiProvider'))}
         onDismiss={dismissRunSummary}
         onRetry={retryRedoable}

@@ -211,4 +211,12 @@ it('does not say that nothing was submitted when only those without texts were n
   const earlier = { runId: 'ready', batchGroup: 'job-1' };
   show(earlier, { status: 'error', error: 'dependency failed', leftBehind, batchGroup: 'job-2' });
   await screen.findByText(/^✕ Nothing was submitted/);
+  cleanup();
+  // The next submission was asked for before, and has gone since.
+  show(
+    { status: 'error', error: 'dependency failed', leftBehind, batchGroup: 'job-1' },
+    { runId: 'ready', batchGroup: 'job-2' },
+  );
+  await screen.findByText('3 sent · ✓3 · ✗0');
+  screen.getByText('2 files not sent: no metadata from the AI');
 });

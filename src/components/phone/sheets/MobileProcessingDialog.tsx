@@ -3,6 +3,7 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES, byTrackedAgency } from '../../../../common/agencies/agencies';
 import type { TaskType } from '../../../../common/jobs/jobs';
+import { usePendingAgencies } from '../../../lib/client/jobs-store';
 import { agencyDisplayName } from '../../../processing/tasks/agency/run-messages';
 import { syncTasks } from '../../../processing/tasks/queue-sync';
 import { removeTask, skipAiBatch, stopTask } from '../../../processing/tasks/stopping';
@@ -14,9 +15,11 @@ import {
   useRunningCount,
   useTaskViews,
 } from '../../../processing/tasks/use-tasks';
+import { StopAllButton } from '../../common/GuardedButton';
 import { operate, useOperate } from '../../operate/operate-state';
 import { AgencyTaskPanel } from '../../operate/task/AgencyTaskPanel';
 import { AiTaskPanel } from '../../operate/task/AiTaskPanel';
+import { WithIcons } from '../../operate/WithIcons';
 import { cn } from '../../ui/cn';
 import { DialogBody } from '../../ui/dialog';
 import { Spinner } from '../../ui/spinner';
@@ -58,6 +61,7 @@ export function MobileProcessingDialog({
   if (isOver && underWay && underWay !== followed) follow(underWay);
   const tab = chosen === 'all' ? followed : chosen;
   const task = viewOf(tasks, tab);
+  const waitsForAi = usePendingAgencies().includes(tab);
   const panel = {
     task,
     onStop: () => stop(tab),
@@ -110,6 +114,16 @@ export function MobileProcessingDialog({
         ))}
       </div>
       <DialogBody className="flex min-h-40 flex-col gap-2">
+        {tab !== 'ai' && task?.status !== 'running' && (waitsForAi || Boolean(task?.queued.length)) && (
+          <div className="flex items-center justify-end gap-2 text-sm">
+            {waitsForAi && (
+              <span className="flex-1 text-warning">
+                <WithIcons text={t('operate:ai.autoSubmitHint')} />
+              </span>
+            )}
+            <StopAllButton type={tab} onStop={stop} />
+          </div>
+        )}
         {tab === 'ai' ? (
           <AiTaskPanel {...panel} onSkipBatch={skipAiBatch} />
         ) : (

@@ -201,8 +201,9 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       break;
     case 'preflight_failed': {
       log(`SSE preflight_failed${how} — code=${code}`);
-      batch.stoppedEarly = isFollowed;
       showFailure(task, preflightFailureText(code, event.detail, event.error));
+      if (isCoordinatorManaged(task)) batch.stoppedEarly = true;
+      else giveUpRequests(task);
       break;
     }
     case 'batch_aborted': {
@@ -233,6 +234,18 @@ function failBatch(batch: Batch, error: string): void {
   recordUnfinished(batch);
   batch.stoppedEarly = true;
   showFailure(batch.task, error);
+}
+
+/** All requests of pages wait for the model that cannot run, and each further try may take minutes. */
+function giveUpRequests(failed: ProcessingTask): void {
+  const waits = (other: ProcessingTask) =>
+    other.type === 'ai' && other.status === 'queued' && !isCoordinatorManaged(other);
+  const waiting = deleteTasks(waits, 'error');
+  // A small request has the page's own question tell why, and no more. A retry has none, but always a group.
+  if (waiting.length === 0 && !failed.batchGroup) return;
+  const tasks = [failed, ...waiting];
+  for (const task of tasks) recordUnprocessed(recordOf(task), fullPathsOf(task));
+  for (const task of new Map(tasks.map((task) => [groupKeyOf(task), task])).values()) endWithoutBatch(task);
 }
 
 function recordUnfinished({ task, completed }: Batch): void {

@@ -177,6 +177,8 @@ export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, Vide
   description: string;
   keywords: string[];
   captureDate: string | null;
+  /** Another program may have put another file into its place. The user is asked. */
+  mayBeNew?: true;
   /** Videos only. */
   shotSpeed?: string;
   /** The page's own mark: the file's workspace cannot be reached now. */

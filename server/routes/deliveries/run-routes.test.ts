@@ -1,17 +1,26 @@
+import { resolve } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { eventsIn } from '../../../tests/event-frames';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { broadcast } from '../../services/status-controller/broadcast';
+import { heldFiles } from '../../services/storage/moved-files';
 import { emitBrowser } from '../../submission/core/run-voice';
 import type { UntrackedDelivery } from '../../submission/core/untracked/delivery';
 import { createRunRoutes } from './run-routes';
 
 const closeBrowser = vi.fn(() => new Promise<void>(() => {}));
+let held: string[];
 const delivery: UntrackedDelivery = {
   busy: { code: 'busy' },
   idle: { code: 'idle' },
   starts: {
-    'select-ready': () => ({ logLine: 'START', run: () => Promise.reject(new Error('No browser')) }),
+    'select-ready': () => ({
+      logLine: 'START',
+      async run() {
+        held = heldFiles();
+        throw new Error('No browser');
+      },
+    }),
   },
   requests: {
     async login({ emit }) {
@@ -33,7 +42,8 @@ async function events(): Promise<unknown[]> {
 
 it('reports a run that throws and is free again; a request answers before its last work', async () => {
   expect(await events()).toEqual([]);
-  expect(await ask('POST', '/api/pond5/select-ready')).toEqual([202, { started: true }]);
+  const body = { folder: '/p', files: ['a.jpg'] };
+  expect(await ask('POST', '/api/pond5/select-ready', body)).toEqual([202, { started: true }]);
   expect(broadcast).toHaveBeenCalledExactlyOnceWith({ type: 'untracked-run:started' });
   const failure = {
     type: 'pipeline:error',
@@ -42,6 +52,7 @@ it('reports a run that throws and is free again; a request answers before its la
     params: { detail: 'No browser' },
   };
   expect(await events()).toMatchObject([failure]);
+  expect([held, heldFiles()]).toEqual([[resolve('/p/a.jpg')], []]);
   expect(await ask('POST', '/api/pond5/stop')).toEqual([404, { code: 'idle' }]);
 
   expect(await ask('POST', '/api/pond5/login')).toEqual([200, { ok: true }]);

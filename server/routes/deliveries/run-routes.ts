@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
 import { AGENCIES, type UntrackedAgency } from '../../../common/agencies/agencies';
@@ -5,6 +6,7 @@ import type { UntrackedRunStatus } from '../../../common/agencies/deliveries/unt
 import { errorText } from '../../lib/error-text';
 import { afterAnswer } from '../../lib/http/after-answer';
 import { bodyOf } from '../../lib/http/request-body';
+import { textListOf, textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
 import { getLogger } from '../../lib/logger/registry';
 import { createRunSlots } from '../../lib/turns/run-slot';
@@ -39,16 +41,17 @@ export function createRunRoutes(agency: UntrackedAgency): Router {
 
     const accept = named(delivery.starts, name);
     if (!accept) return next();
-    const verdict = isRunning ? { status: 409, body: delivery.busy } : accept(bodyOf(ctx));
-    send(ctx, 'run' in verdict ? begin(verdict, delivery) : verdict);
+    const body = bodyOf(ctx);
+    const verdict = isRunning ? { status: 409, body: delivery.busy } : accept(body);
+    send(ctx, 'run' in verdict ? begin(verdict, delivery, filesOf(body)) : verdict);
   });
 
-  function begin(start: Start, { busy, codeOfThrow }: UntrackedDelivery): Answer {
+  function begin(start: Start, { busy, codeOfThrow }: UntrackedDelivery, files: string[]): Answer {
     const run = slots.take(agency);
     if (!run) return { status: 409, body: busy };
     const after = async () => {
       try {
-        await followingMoves(agency, () => start.run(run.publish, run.signal));
+        await followingMoves(agency, () => start.run(run.publish, run.signal), files);
       } catch (error) {
         const text = errorText(error);
         getLogger(agency).error(`run error: ${text}`);
@@ -70,6 +73,11 @@ export function createRunRoutes(agency: UntrackedAgency): Router {
   }
 
   return router;
+}
+
+/** Those that a run is to send. */
+function filesOf({ folder, files }: Record<string, unknown>): string[] {
+  return textListOf(files)?.map((name) => resolve(textOf(folder) ?? '', name)) ?? [];
 }
 
 /** The name comes from the address, and may be "constructor". */

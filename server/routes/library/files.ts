@@ -10,6 +10,7 @@ import { debugLog } from '../../lib/logger/debug-log';
 import { receivedName } from '../../lib/usable-names';
 import { deleteFiles, moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { fileAt } from '../../services/library/files/free-places';
+import { takeForNew, takeForSame } from '../../services/library/files/new-shots';
 import { openWithApp } from '../../services/machine/open-with';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
@@ -44,6 +45,17 @@ fileRoutes.post('/api/files/delete', async (ctx) => {
   if (!files?.length) return apiError(ctx, 400, 'files.missingFilesArray', "Missing 'files' array in body");
   if (refuseOutsiders(ctx, files)) return;
   ctx.body = await deleteFiles(files);
+});
+
+/** The answer to whether these are still the files that the library knows by their names. */
+fileRoutes.post('/api/files/replaced', async (ctx) => {
+  const { files: named, areNew } = bodyOf(ctx);
+  const files = textListOf(named);
+  if (!files?.length) return apiError(ctx, 400, 'files.missingFilesArray', "Missing 'files' array in body");
+  if (refuseOutsiders(ctx, files)) return;
+  if (areNew === true) await takeForNew(files);
+  else takeForSame(files);
+  ctx.body = { ok: true };
 });
 
 fileRoutes.post('/api/files/rename', async (ctx) => {

@@ -4,6 +4,7 @@ import { rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { debugLog } from '../../lib/logger/debug-log';
+import { noteClipFacts } from '../status-controller/replaced-files';
 import { getDb, prepared } from '../storage/database';
 import type { VideoInfo } from './video-probe';
 
@@ -119,6 +120,7 @@ function writeEntries(entries: readonly CacheEntry[]): void {
   );
   getDb().transaction(() => {
     for (const { key, sourceMtime, thumbPath, video = {} } of entries) {
+      noteClipFacts(key, video);
       const { duration, width, height, codec, fps, bitrate, creationTime } = video;
       write.run(key, sourceMtime, thumbPath, duration, width, height, codec, fps, bitrate, creationTime);
     }

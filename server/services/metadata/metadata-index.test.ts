@@ -206,6 +206,8 @@ describe('reading many rows', () => {
       ['/lib/x/../a.jpg', true],
     ]);
     const listed = {
+      mtime: 1,
+      mayBeNew: false,
       ownFlags: { editorial: true, aiGenerated: false, illustration: false },
       text: {
         title: 't',

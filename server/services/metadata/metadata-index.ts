@@ -5,6 +5,7 @@ import { normalizePath } from '../../../common/paths';
 import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
+import { notePhotoTime } from '../status-controller/replaced-files';
 import { getDb, prepared } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
@@ -146,6 +147,7 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
   const filled: string[] = [];
   inOneTransaction(entries, (entry) => {
     const { width, height, dateCreated } = entry.metadata;
+    notePhotoTime(entry.filePath, dateCreated);
     if (entry.imported && fillFromFile(entry, entry.imported)) filled.push(entry.filePath);
     const known = prepared(
       // A later time than the read's was stamped by somebody who knows more of the file.
@@ -231,21 +233,32 @@ interface MetadataSearchFields {
   shotSpeed: string | null;
 }
 
+interface ListedMetadata {
+  text: MetadataSearchFields;
+  ownFlags: OwnFlags;
+  /** That of the file when it was last read. */
+  mtime: number;
+  /** Another file may have taken its name. */
+  mayBeNew: boolean;
+}
+
 /**
  * What the grid shows and searches of each file, and the flags that are its own and not its folder's, in the order of
  * the paths. Nothing for a file that has no row.
  */
-export function batchGetListedMetadata(
-  filePaths: readonly string[],
-): ({ text: MetadataSearchFields; ownFlags: OwnFlags } | undefined)[] {
+export function batchGetListedMetadata(filePaths: readonly string[]): (ListedMetadata | undefined)[] {
   return readRowOfEach(filePaths, LISTED_COLUMNS, (row) => ({
     text: toSearchFields(row),
     ownFlags: toOwnFlags(row),
+    mtime: row.file_mtime,
+    mayBeNew: row.may_be_new !== 0,
   }));
 }
 
 const LISTED_COLUMNS = [
   'rowid',
+  'file_mtime',
+  'may_be_new',
   'title',
   'description',
   'keywords',
@@ -315,6 +328,7 @@ function readRow(filePath: string): NumberedRow | undefined {
 
 interface NumberedRow extends MetadataRow {
   rowid: number;
+  may_be_new: number;
 }
 
 /**

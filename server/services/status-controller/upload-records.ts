@@ -10,6 +10,7 @@ import { getDb, prepared } from '../storage/database';
 import { placeNow, placeOfDeleted } from '../storage/moved-files';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { broadcastFolderChanged } from './broadcast';
+import { countAsKnown } from './replaced-files';
 
 /*
  * Some agencies, and the user's own FTP destinations, never tell what became of a file. All that is kept of them
@@ -250,6 +251,7 @@ function recordRun(
   if (names.length === 0) return;
   try {
     const paths = names.map((name) => placeNow(recordKey, resolve(folder, name)));
+    if (isUntrackedAgency(recordKey)) countAsKnown(paths);
     broadcastFoldersOf(insertUntrackedUploads(getDb(), recordKey, paths, 'run', sentAs, size));
   } catch (error) {
     getLogger(domain).error(`could not record ${names.length} ${what}: ${errorText(error)}`);

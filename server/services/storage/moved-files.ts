@@ -40,14 +40,18 @@ const CLOCKS_DIFFER_MS = 60_000;
 const departures = new Map<string, Departure[]>();
 /** When a move or copy last brought something to a path, by its key. */
 const comings = new Map<string, number>();
-/** The order of the last move before each holder's start. */
-const starts = new Map<Holder, { order: number }>();
+/** The order of the last move before each holder's start, and the files that it has named. */
+const starts = new Map<Holder, { order: number; files: readonly HeldPath[] }>();
 let count = 0;
 let sweptAt = 0;
 
 /** To be called in the turn in which the work gets its paths. */
-export async function followingMoves<Result>(holder: Holder, work: () => Promise<Result>): Promise<Result> {
-  const start = { order: count };
+export async function followingMoves<Result>(
+  holder: Holder,
+  work: () => Promise<Result>,
+  files: readonly HeldPath[] = [],
+): Promise<Result> {
+  const start = { order: count, files };
   starts.set(holder, start);
   try {
     return await work();
@@ -61,6 +65,11 @@ export function placeNow(holder: Holder | undefined, path: HeldPath): Place {
   const start = holder === undefined ? undefined : starts.get(holder);
   const place: string = !start || start.order === count ? path : follow(path, start.order);
   return place as Place;
+}
+
+/** The named files of all holders. */
+export function heldFiles(): Place[] {
+  return [...starts].flatMap(([holder, { files }]) => files.map((file) => placeNow(holder, file)));
 }
 
 /** Then a file that lies there is another one. */

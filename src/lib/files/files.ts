@@ -54,6 +54,12 @@ export function moveFiles(files: readonly ChosenFile[], destination: string): Pr
   return fetchJson('/api/files/move', { method: 'POST', body });
 }
 
+/** Whether another program has put these files into the places of others, or has only changed them. */
+export function answerReplaced(files: readonly ChosenFile[], areNew: boolean): Promise<unknown> {
+  const body = { files: files.map(({ path }) => path), areNew, numbers: numbersOf(files) };
+  return fetchJson('/api/files/replaced', { method: 'POST', body });
+}
+
 export function copyFiles(files: readonly string[], targetFolder: string): Promise<{ errors: FileError[] }> {
   return fetchJson('/api/files/copy', { method: 'POST', body: { files, targetFolder } });
 }

@@ -9,6 +9,7 @@ import { resolveImageFlags } from '../../metadata/folder-flags';
 import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { getEditableMetadata } from '../../metadata/metadata-index';
 import { isInsideWorkspace } from '../../sources/workspace-path';
+import { copyDoubt } from '../../status-controller/replaced-files';
 import { rememberCopy } from '../../storage/moved-files';
 import { copyFile, deleteFile, isTaken } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
@@ -40,7 +41,9 @@ async function copyInto(folder: string, file: string): Promise<string> {
 /** Gives a copy what agencies must hear of the picture wherever it lies. Its texts are its own. */
 export async function copyMarks(file: string, copy: string): Promise<void> {
   const marks = marksOf(file);
-  if (Object.keys(marks).length > 0) await saveMetadataEdit(copy, marks, { isWhole: false });
+  if (Object.keys(marks).length === 0) return;
+  await saveMetadataEdit(copy, marks, { isWhole: false });
+  copyDoubt(file, copy);
 }
 
 /** Some of it may be its folder's type so far, and a folder for ordinary photos hides the file's own marks. */

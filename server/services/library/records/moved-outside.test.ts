@@ -18,6 +18,7 @@ import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../storage/database';
+import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -199,6 +200,7 @@ test('a deleted scan gives what was known of it to no other that looks the same,
   cpSync(at('Old/1.tif'), at('New/1.tif'), { preserveTimestamps: true });
   cpSync(at('Old/1.tif'), at('New/away.tif'), { preserveTimestamps: true });
   index(at('New/1.tif'));
+  noteOfFiles('in-transit', 'shutterstock:1.tif', { absPath: at('Old/1.tif') });
   play('-Old/1.tif');
   await forgetVanished();
   await followAtOnce([at('New/1.tif')]);
@@ -212,6 +214,7 @@ test('a deleted scan gives what was known of it to no other that looks the same,
   queueFileAdd(at('Back/1.tif'));
   await drainFileChanges();
   expect(submitted()).toEqual({ 'Back/1.tif': 'Old/1.tif' });
+  expect(listFileNotes('in-transit')).toMatchObject([{ note: { absPath: at('Back/1.tif') } }]);
 });
 
 test('what waits for a moved clip at its new place goes on waiting for it', async () => {

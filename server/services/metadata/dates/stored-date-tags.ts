@@ -27,13 +27,18 @@ export function storeDateTags(filePath: string, file: FileState, tags: readonly 
   withoutWaitingForDisk(() => prepared(sql).run(JSON.stringify(tags), markOf(file), storedForm(filePath)));
 }
 
-/** For a file that was read, but not asked for its dates. Those of its earlier state count no more. */
-export function noteFileState(filePath: string, file: FileState): void {
+/**
+ * For a file that was read, but not asked for its dates. Those of its earlier state count no more. Tells whether there was
+ * one.
+ */
+export function noteFileState(filePath: string, file: FileState): boolean {
   const [path, mark] = [storedForm(filePath), markOf(file)];
   const sql = 'SELECT date_tags_of AS mark FROM image_metadata WHERE file_path = ?';
-  if (prepared<{ mark: string | null }>(sql).get(path)?.mark === mark) return;
+  const known = prepared<{ mark: string | null }>(sql).get(path)?.mark;
+  if (known === mark) return false;
   const change = prepared('UPDATE image_metadata SET date_tags = NULL, date_tags_of = ? WHERE file_path = ?');
   withoutWaitingForDisk(() => change.run(mark, path));
+  return Boolean(known);
 }
 
 /**

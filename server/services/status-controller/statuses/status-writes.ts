@@ -7,6 +7,7 @@ import { getDb } from '../../storage/database';
 import { type HeldPath, type Holder, placeNow } from '../../storage/moved-files';
 import { broadcast, broadcastFolderChanged, extractFolder } from '../broadcast';
 import { markFileCompleted } from '../queue/processing-queue';
+import { countAsKnown } from '../replaced-files';
 import { bumpReportForSubmitted } from '../report-counts';
 import { SUBMITTED_STATUSES } from './status-rank';
 import {
@@ -90,6 +91,7 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
     statusCount: batchSetStatus(agency, filePaths, status, batchId),
     fileIdCount: batchSetFileIds(agency, fileIdEntries),
   }))();
+  countAsKnown(filePaths);
   const { statusCount, fileIdCount } = result;
   debugLog('db', `${agency} commitBatch: ${statusCount} status → ${status}, ${fileIdCount} fileIds`);
   if (filePaths.length > 0) broadcast({ type: 'status:changed', agency, paths: filePaths, status });

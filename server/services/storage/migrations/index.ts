@@ -74,6 +74,7 @@ import { migration073 } from './073-sent-names';
 import { migration074 } from './074-earlier-sent-names';
 import { migration075 } from './075-sent-sizes';
 import { migration076 } from './076-history-path-indexes';
+import { migration077 } from './077-replaced-files';
 
 /**
  * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
@@ -155,4 +156,5 @@ export const allMigrations: readonly Migration[] = [
   migration074,
   migration075,
   migration076,
+  migration077,
 ];

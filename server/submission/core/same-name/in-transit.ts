@@ -5,9 +5,10 @@
 import { basename, dirname } from 'node:path';
 import type { UntrackedAgency } from '../../../../common/agencies/agencies';
 import { pathKey } from '../../../lib/path-key';
+import { countAsKnown } from '../../../services/status-controller/replaced-files';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { listFileNotes, noteOfFiles } from '../../../services/storage/file-notes';
-import { isPlaceOfDeleted } from '../../../services/storage/moved-files';
+import { isPlaceOfDeleted, placeNow } from '../../../services/storage/moved-files';
 import { forgetUnfinished } from '../../../services/storage/unfinished-work';
 
 export interface Transit {
@@ -34,6 +35,7 @@ const KEPT_LONG_MS = 90 * 24 * 3_600_000;
 /** `key` is what the agency tells names apart by. */
 export function noteTransit(agency: string, key: string, transit: Transit): void {
   noteOfFiles(KIND, `${agency}:${key}`, transit, agency);
+  if (hasLeftWhole(transit)) countAsKnown([placeNow(agency, transit.absPath)]);
 }
 
 export function forgetTransit(agency: string, key: string): void {

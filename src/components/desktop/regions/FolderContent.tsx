@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { parentFolderOf, rootPathKey } from '../../../lib/files/paths';
 import { SelectionLockBanner } from '../../editor/SelectionLockBanner';
 import { EmptyState } from '../../ui/display';
+import { ReplacedFilesNotice } from '../../workspace/files/ReplacedFilesNotice';
 import { useScreen } from '../../workspace/state/screen-state';
 import { useBackgroundAction } from '../../workspace/toolbar/background-actions';
 import { GridBackgroundMenu } from '../../workspace/toolbar/GridBackgroundMenu';
@@ -13,7 +14,7 @@ import type { FolderContentProps } from './folder-props';
 
 /** The folders in the open one, and its files. */
 export function FolderContent(props: FolderContentProps): ReactElement {
-  const { folderPath, subfolders, lists, workspaces, folderTypes, navigation, fileActions } = props;
+  const { folder, folderPath, subfolders, lists, workspaces, folderTypes, navigation, fileActions } = props;
   const { t } = useTranslation('workspace');
   const hasClipboard = useScreen('copiedFiles').length > 0;
   const hasFiles = lists.files.length > 0;
@@ -39,6 +40,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
       >
         <div className="flex min-h-0 flex-1 flex-col bg-background">
           <SelectionLockBanner />
+          <ReplacedFilesNotice files={folder.contents?.files} />
           {hasFiles && (
             <div className="min-h-0 flex-1">
               <FileList key={props.folderPath} {...props} />

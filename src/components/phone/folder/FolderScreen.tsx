@@ -6,6 +6,7 @@ import { folderContentTypeLabel } from '../../../lib/folders/content-type-colors
 import { useSettings } from '../../../lib/settings/settings';
 import { Button } from '../../ui/button';
 import { Spinner } from '../../ui/spinner';
+import { ReplacedFilesNotice } from '../../workspace/files/ReplacedFilesNotice';
 import { FolderProblem } from '../../workspace/folders/FolderProblem';
 import { canActOnFolder, useSourceUnavailable } from '../../workspace/folders/source-guard';
 import { setFilter, useListView } from '../../workspace/grid/list-controls';
@@ -63,6 +64,7 @@ export function FolderScreen({ path, library }: { path: string; library: Library
       {!listed && folder.error && (
         <FolderProblem error={folder.error} onRetry={source.error ? source.retry : folder.refetch} />
       )}
+      <ReplacedFilesNotice files={listed} />
       {totalCount > 0 && (
         <>
           <div className="flex items-center justify-between px-3 pt-3 pb-2">

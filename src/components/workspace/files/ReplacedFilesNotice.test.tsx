@@ -1,0 +1,39 @@
+import { render, screen } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../tests/page/serve';
+import { fileAt, inPage } from '../../../../tests/page/test-page';
+import { ReplacedFilesNotice } from './ReplacedFilesNotice';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const FILES = [1, 2, 3, 4].map((number) => fileAt(`/p/${number}.jpg`, { number, mayBeNew: true }));
+
+function show(files = FILES) {
+  const answers: object[] = [];
+  serve({ 'POST /api/files/replaced': (body) => answers.push(body) && {} });
+  render(<ReplacedFilesNotice files={[...files, fileAt('/p/known.jpg')]} />, { wrapper: inPage().wrapper });
+  const press = (name: string, at = 0) =>
+    userEvent.click(screen.getAllByRole('button', { name, hidden: true }).at(at)!);
+  return { answers, press };
+}
+
+test('names the files that may be new ones, and only those', () => {
+  show();
+  expect(screen.getByRole('status').textContent).toContain('another time: 1.jpg, 2.jpg, 3.jpg … (4)');
+  show([]);
+  expect(screen.getAllByRole('status')).toHaveLength(1);
+});
+
+test('forgets nothing before the second question is answered', async () => {
+  const { answers, press } = show(FILES.slice(0, 1));
+  await press('New files');
+  await press('Cancel');
+  expect(answers).toEqual([]);
+  const about = { files: ['/p/1.jpg'], numbers: { '/p/1.jpg': 1 } };
+  await press('Same files');
+  expect(answers).toEqual([{ ...about, areNew: false }]);
+  await press('New files');
+  await press('New files', -1);
+  expect(answers.at(-1)).toEqual({ ...about, areNew: true });
+});

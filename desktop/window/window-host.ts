@@ -1,7 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdirSync, readlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import type { Browser, CDPSession, Dialog, Page, Target } from 'puppeteer-core';
 import { findChrome, launchChrome } from '../../server/lib/chrome';
 import { openPageChannel, type PageChannel } from '../page/page-channel';
@@ -99,23 +99,12 @@ async function startBrowser(options: WindowOptions): Promise<Browser> {
   // It would put a warning over the page.
   const ignoreDefaultArgs = ['--enable-automation'];
   const window = { headless: false, pipe: true, defaultViewport: null, ignoreDefaultArgs, args };
-  const env = screenEnvironment();
   // The driver would keep a record of every request, for as long as the window is open.
-  return launchChrome({ profile, env, networkEnabled: false, ...window }).catch((error: Error) => {
+  return launchChrome({ profile, networkEnabled: false, ...window }).catch((error: Error) => {
     if (error.message.startsWith('Missing X server')) throw new NoWindowError();
     const text = `The browser could not open the window. See whether it starts by itself.\n\n${error.message}`;
     throw new Error(text, { cause: error });
   });
-}
-
-/**
- * A terminal outlives the Wayland desktop that it was opened on, and still names it. The browser would believe that, and
- * end in another way than for want of a screen.
- */
-function screenEnvironment(): NodeJS.ProcessEnv {
-  const { XDG_RUNTIME_DIR = '', WAYLAND_DISPLAY } = process.env;
-  const socket = resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY || 'wayland-0');
-  return existsSync(socket) ? process.env : { ...process.env, XDG_SESSION_TYPE: 'x11' };
 }
 
 /** The window is no browser to its user: it offers neither to keep passwords nor to fill in forms. */

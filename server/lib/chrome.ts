@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { isProgram } from './is-program';
 
@@ -47,6 +47,7 @@ export async function launchChrome({
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
+      env: screenEnvironment(),
       ...options,
       executablePath,
       userDataDir,
@@ -78,6 +79,16 @@ async function launchWithin(limitMs: number, options: LaunchOptions, tries = 2):
   } finally {
     clearTimeout(timer);
   }
+}
+
+/**
+ * A terminal outlives the Wayland desktop that it was opened on, and still names it. The browser would believe that: it
+ * would open no window on the screen that is there, and without one end in another way than for want of a screen.
+ */
+function screenEnvironment(): NodeJS.ProcessEnv {
+  const { XDG_RUNTIME_DIR = '', WAYLAND_DISPLAY } = process.env;
+  const socket = resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY || 'wayland-0');
+  return existsSync(socket) ? process.env : { ...process.env, XDG_SESSION_TYPE: 'x11' };
 }
 
 function candidates(): string[] {

@@ -13,6 +13,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/deliveries/destinations';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/turns/run-slot';
+import { withoutFilesAtWork } from '../../server/services/status-controller/replaced-files';
 import {
   batchGetUploadRecords,
   deleteUntrackedUploads,
@@ -367,14 +368,17 @@ it('keeps bytes, CSV row and record with their file when its folder is renamed a
   server.faults.store['sent.mov'] = ['hold'];
   await start(files, { folder, csv: { format: 'dreamstime' } });
   await untilHeld();
+  const paths = ['Shoot', 'Alps'].flatMap((place) => files.map((name) => at(place, name)));
+  // Else the user could take them for new ones meanwhile, and their records would go.
+  expect([...withoutFilesAtWork(paths)]).toEqual(paths.slice(2));
   expect((await post('/api/folders/rename', { source: folder, name: 'Alps' }))[0]).toBe(200);
+  expect([...withoutFilesAtWork(paths)]).toEqual(paths.slice(0, 2));
   for (const name of files) rememberTitle(write(join(makeFolder('Shoot'), name)), 'Another');
   server.release();
 
   const csv = (await ended())?.result?.csv.names[0] ?? '';
   expect(readdirSync(server.root).filter((name) => name !== csv)).toEqual(['sent.mov']);
   expect(readFileSync(join(server.root, csv), 'utf8')).toContain('Own sent.mov');
-  const paths = ['Shoot', 'Alps'].flatMap((place) => files.map((name) => at(place, name)));
   expect([...batchGetUploadRecords(getDb(), paths).destinations]).toEqual([[at('Alps', 'sent.mov'), [id]]]);
 });
 

@@ -1,7 +1,7 @@
-import { resolve } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { eventsIn } from '../../../tests/event-frames';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { pathKey } from '../../lib/path-key';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { heldFiles } from '../../services/storage/moved-files';
 import { emitBrowser } from '../../submission/core/run-voice';
@@ -17,7 +17,7 @@ const delivery: UntrackedDelivery = {
     'select-ready': () => ({
       logLine: 'START',
       async run() {
-        held = heldFiles();
+        held = [...heldFiles()];
         throw new Error('No browser');
       },
     }),
@@ -52,7 +52,7 @@ it('reports a run that throws and is free again; a request answers before its la
     params: { detail: 'No browser' },
   };
   expect(await events()).toMatchObject([failure]);
-  expect([held, heldFiles()]).toEqual([[resolve('/p/a.jpg')], []]);
+  expect([held, [...heldFiles()]]).toEqual([[pathKey('/p/a.jpg')], []]);
   expect(await ask('POST', '/api/pond5/stop')).toEqual([404, { code: 'idle' }]);
 
   expect(await ask('POST', '/api/pond5/login')).toEqual([200, { ok: true }]);

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { pathKey } from '../../lib/path-key';
 import { stopAllRuns } from '../../lib/turns/run-slot';
 import { closeDatabase } from '../../services/storage/database';
+import { heldFiles } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
 import { withProfileLock } from '../../submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../submission/browser/profiles';
@@ -94,6 +96,7 @@ it.each([
   const run = await started();
   expect(run.options).toMatchObject({ folder: '/w', files: ['a.jpg'], dryRun: true, force: false, extra: 1 });
   expect([run.options.runId.length, run.options.runLog.text().slice(11)]).toEqual([36, '/w']);
+  expect([...heldFiles()]).toEqual([pathKey('/w/a.jpg')]);
   if (stop) stopPipelineDirect('adobe');
   run.end(failure);
   await reports(expected);

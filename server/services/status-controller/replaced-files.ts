@@ -83,7 +83,7 @@ function timesIn(folder: string): ReadonlySet<string> {
 export function withoutFilesAtWork(paths: readonly string[]): ReadonlySet<string> {
   if (paths.length === 0) return new Set();
   const atWork = getProcessingInfoForFiles(paths);
-  const held = new Set(heldFiles().map(pathKey));
+  const held = heldFiles();
   return new Set(paths.filter((path) => !atWork.has(path) && !held.has(pathKey(path))));
 }
 

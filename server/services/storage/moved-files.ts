@@ -42,6 +42,8 @@ const departures = new Map<string, Departure[]>();
 const comings = new Map<string, number>();
 /** The order of the last move before each holder's start, and the files that it has named. */
 const starts = new Map<Holder, { order: number; files: readonly HeldPath[] }>();
+/** Looked up for each part of a folder. Nothing while it has yet to be found out anew. */
+let held: ReadonlySet<string> | undefined;
 let count = 0;
 let sweptAt = 0;
 
@@ -53,10 +55,12 @@ export async function followingMoves<Result>(
 ): Promise<Result> {
   const start = { order: count, files };
   starts.set(holder, start);
+  held = undefined;
   try {
     return await work();
   } finally {
     if (starts.get(holder) === start) starts.delete(holder);
+    held = undefined;
   }
 }
 
@@ -67,9 +71,12 @@ export function placeNow(holder: Holder | undefined, path: HeldPath): Place {
   return place as Place;
 }
 
-/** The named files of all holders. */
-export function heldFiles(): Place[] {
-  return [...starts].flatMap(([holder, { files }]) => files.map((file) => placeNow(holder, file)));
+/** The path keys of the named files of all holders. */
+export function heldFiles(): ReadonlySet<string> {
+  held ??= new Set(
+    [...starts].flatMap(([holder, { files }]) => files.map((file) => pathKey(placeNow(holder, file)))),
+  );
+  return held;
 }
 
 /** Then a file that lies there is another one. */
@@ -134,6 +141,7 @@ function remember(path: string, to?: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
   departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
+  held = undefined;
   if (to) comings.set(pathKey(to), time);
   tellOfFiles('files:left', [path]);
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
 import { AGENCIES, agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { SubmitSlotWait } from '../../../common/jobs/jobs';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
@@ -77,7 +78,8 @@ export function startPipelineDirect(
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
   const run = slots.take(agency, stepId);
   if (!run) throw new Error(alreadyRunning(agency));
-  followingMoves(agency, () => carryOut(agency, request, run)).then((failure) =>
+  const files = request.files?.map((file) => resolve(request.folder, file));
+  followingMoves(agency, () => carryOut(agency, request, run), files).then((failure) =>
     finish(agency, run, failure),
   );
 }

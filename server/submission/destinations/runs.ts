@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
 import type { RunState } from '../../../common/agencies/deliveries/destinations';
 import { errorText } from '../../lib/error-text';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
@@ -50,7 +51,11 @@ export function startDestinationRun(options: Omit<DestinationRunOptions, 'starte
   if (!run) throw new Error(`${name} is already uploading.`);
   states.set(id, run.state);
   broadcastDestinationsChanged();
-  void followingMoves(destinationRecordKey(id), () => carryOut(run, { ...options, startedAt: Date.now() }));
+  void followingMoves(
+    destinationRecordKey(id),
+    () => carryOut(run, { ...options, startedAt: Date.now() }),
+    options.files.map((name) => resolve(options.folder, name)),
+  );
   return run.state.runId;
 }
 

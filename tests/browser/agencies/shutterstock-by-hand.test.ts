@@ -166,8 +166,10 @@ it('a card that its user makes for a photo that is just being submitted stays hi
   const files = await photos(2);
   const { summary } = await run(files);
   expect(cardOf('p1.jpg')).toMatchObject({ description, place: 'not-submitted' });
-  const accepted = portal.assets('pending').map(({ mediaId }) => mediaId);
-  expect(accepted.sort()).toEqual(stored(files).sort());
+  const accepted = portal
+    .assets('pending')
+    .map(({ originalFilename, mediaId }) => [originalFilename, mediaId]);
+  expect(accepted.sort()).toEqual(files.map((name) => [name, ...stored([name])]));
   expect(summary).toMatchObject({ submitted: 2, failed: 0 });
 });
 

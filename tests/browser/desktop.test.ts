@@ -260,7 +260,7 @@ describe.skipIf(process.platform !== 'linux')('without a window', () => {
         DISPLAY: undefined,
         XDG_SESSION_TYPE: 'wayland',
         WAYLAND_DISPLAY: 'wayland-0',
-        XDG_RUNTIME_DIR: '/no/such/folder',
+        XDG_RUNTIME_DIR: '/dev/null/nowhere',
       },
     ],
     ['a browser', { CVO_CHROME: undefined, PATH: '/nowhere' }],

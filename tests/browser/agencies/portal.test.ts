@@ -132,7 +132,7 @@ describe('sign-in', () => {
   test('the user signs in once; later flows need no window, even with a bad cookie in the file', async () => {
     // A terminal may still name a Wayland desktop that is gone.
     vi.stubEnv('XDG_SESSION_TYPE', 'wayland');
-    vi.stubEnv('XDG_RUNTIME_DIR', '/no/such/folder');
+    vi.stubEnv('XDG_RUNTIME_DIR', '/dev/null/nowhere');
     expect(await enter({}, { waiting: userSignsIn })).toEqual({
       outcome: 'signed-in',
       via: 'user',

@@ -372,6 +372,12 @@ describe('a job', () => {
     ['stopped', 'hang', 'openai', /^ai stopped$/],
     ['given up', { status: 500 }, 'openai', /^ai error \S/],
     ['refused', undefined, 'llamacpp', /^ai error Pre-flight failed: llamacpp-not-provisioned$/],
+    [
+      'refused for want of a model',
+      { status: 200, body: { models: [] } },
+      'ollama',
+      /^ai error Pre-flight failed: model-missing qwen\S+$/,
+    ],
   ] as const)('submits nothing behind a batch that was %s', async (_, fault, aiProvider, outcome) => {
     storeSettings({ aiProvider });
     model.state.fault = () => fault;

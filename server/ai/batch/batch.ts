@@ -145,8 +145,10 @@ async function work(run: Run<Batch>): Promise<number> {
     const { code, detail } = gate.value;
     const log = batch.entry === 'page' ? debugError : debugLog;
     log('ai', `${LOG_PREFIX[batch.entry]} pre-flight failed: ${code}`);
-    batch.failure = `Pre-flight failed: ${code}`;
-    tellOfBatch(run, { status: 'preflight_failed', code, detail, error: batch.failure });
+    const error = `Pre-flight failed: ${code}`;
+    // All that is left of it for those who were not there, like a submission that waited for these texts.
+    batch.failure = detail ? `${error} ${detail}` : error;
+    tellOfBatch(run, { status: 'preflight_failed', code, detail, error });
     return 0;
   }
   const { recognizeBatch } = await import('./loops');

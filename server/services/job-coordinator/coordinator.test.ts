@@ -23,6 +23,7 @@ import {
   updateTaskStatus,
 } from '../status-controller/queue/processing-queue';
 import { getProcessingStateForFiles } from '../status-controller/queue/processing-state';
+import { setLostTextsHook } from '../status-controller/queue/waiting-submissions';
 import { getDb } from '../storage/database';
 import {
   cancelAgencyQueuedSteps,
@@ -46,6 +47,7 @@ import {
   subscribeToStepEvents,
   tick,
 } from '.';
+import { settleLostTexts } from './ai-dependents';
 import { ROWS_PER_TURN } from './endings';
 import { isPortionOwed } from './portions';
 import { TASKS_PER_TURN } from './queue-bridge/legacy-bridge';
@@ -286,6 +288,22 @@ describe('the pass', () => {
     endRun('ai');
     if (!isStopped) endRun('adobe');
     expect(scheduleRows()).toEqual(texts.map((text) => [text ? 'error' : 'done', text, null]));
+  });
+
+  test('a fired row whose new texts a page gives up says that it was stopped, not that the agency failed', () => {
+    setLostTextsHook(settleLostTexts);
+    onTestFinished(() => setLostTextsHook(null));
+    const words = JSON.stringify(namesOf(50));
+    getDb().exec(`INSERT INTO image_metadata (file_path, file_mtime, title, description, keywords)
+      VALUES ('/p/a.jpg', 1, 't', 'd', '${words}')`);
+    addScheduleRow('/p/a.jpg');
+    const { id } = addTask({ type: 'ai', folder: '/p', files: ['a.jpg'] });
+    setActivePipelineCheck((type) => type === 'ai');
+    expect(stepsOf(fire(['a.jpg']))).toEqual(['ai queued', 'adobe pending']);
+    updateTaskStatus(id, 'stopped');
+    setActivePipelineCheck(null);
+    tick();
+    expect(scheduleRows()).toEqual([['error', STOPPED, null]]);
   });
 
   test('a submission waits for all AI work on its files, also for that of another job', () => {

@@ -57,7 +57,9 @@ function writeRowsInTurns(jobId: string, then: () => void): void {
   const steps = getStepHeads(jobId);
   const error = steps.find((step) => step.error && step.error !== DEPENDENCY_FAILED)?.error;
   const has = (status: StepStatus) => steps.some((step) => step.status === status);
-  const kind = has('stopped') ? 'stopped' : has('error') ? 'error' : 'done';
+  // Without an error of its own, the job has a submission that waited for the AI work of others, and never ran.
+  const neverRan = steps.some((step) => step.error === DEPENDENCY_FAILED);
+  const kind = has('stopped') || neverRan ? 'stopped' : has('error') ? 'error' : 'done';
   workInPortions(`rows of ${jobId}`, () => {
     const written = error
       ? writebackStepError(jobId, error, ROWS_PER_TURN)

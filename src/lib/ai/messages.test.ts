@@ -17,6 +17,10 @@ it.each([
     'Pre-flight failed: start-timeout',
     'Ollama did not finish starting in time. Wait a moment and try again.',
   ],
+  [
+    'Pre-flight failed: model-missing qwen3-vl:2b',
+    'Model "qwen3-vl:2b" is not installed. Pull it, then try again.',
+  ],
 ])('makes %j readable', (text, readable) => {
   expect(readableAiError(text)).toBe(readable ?? text);
 });

@@ -68,13 +68,13 @@ const SENTENCES = ['message', 'error', 'detail'].map(
   (name) => new RegExp(`"${name}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)+)("?)`),
 );
 
-/** What the server says of a batch whose model cannot run. */
-const REFUSED_START = /^Pre-flight failed: (\S+)$/;
+/** What the server says of a batch whose model cannot run: a code, and its detail if it has one. */
+const REFUSED_START = /^Pre-flight failed: (\S+)(?: (.+))?$/s;
 
 /** A code in words, and of a failure that quotes a provider's JSON only the sentence that is meant for people. */
 export function readableAiError(text: string): string {
-  const code = REFUSED_START.exec(text)?.[1];
-  if (code) return preflightFailureText(code);
+  const [, code, detail] = REFUSED_START.exec(text) ?? [];
+  if (code) return preflightFailureText(code, detail);
   const start = text.search(/(\[\s*)?\{\s*"/);
   const [, sentence, closing] = SENTENCES.map((pattern) => pattern.exec(text)).find(Boolean) ?? [];
   if (start < 0 || !sentence) return text;

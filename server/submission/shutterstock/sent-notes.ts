@@ -5,7 +5,9 @@
  * would submit it a second time, or find its own copy in the way.
  */
 import { randomUUID } from 'node:crypto';
+import { countAsKnown } from '../../services/status-controller/replaced-files';
 import { listFileNotes, noteBeforeSubmit, noteOfFiles } from '../../services/storage/file-notes';
+import { placeNow } from '../../services/storage/moved-files';
 import { forgetUnfinished } from '../../services/storage/unfinished-work';
 import { shutterstockNameKey } from '../core/files/collision-guard';
 import { type BatchFiles, hasNamesake, isSettled, isUnsent } from './portal/batch-files';
@@ -60,6 +62,7 @@ export type ListedNote = SentNote & { id: string };
 
 export function noteArrival(note: SentNote): void {
   noteOfFiles(KIND, note.absPath, note, 'shutterstock');
+  countAsKnown([placeNow('shutterstock', note.absPath)]);
 }
 
 export function noteClick(

@@ -1,7 +1,9 @@
 import { renameSync } from 'node:fs';
 import { describe, expect, it, vi } from 'vitest';
+import { takeForNew } from '../../../server/services/library/files/new-shots';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
+import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
 import { listUnfinished } from '../../../server/services/storage/unfinished-work';
 import { batchUrl } from '../../../server/submission/getty/portal/urls';
@@ -37,7 +39,10 @@ describe('what a run with Auto Submit off has left at the portal', () => {
     ['after a stop of the first', false, stop],
   ])('is the user’s, also for the next run, %s', async (_, dryRun, end) => {
     await described(files);
+    getDb().exec('UPDATE image_metadata SET may_be_new = 1');
     await run(files, { dryRun: true }, (line) => line.includes('finish processing') && end());
+    // As new ones they would lose what is noted of their copies.
+    await takeForNew(files.map((name) => at(name)));
     const copies = portal.contributions().sort((one, other) => one.name.localeCompare(other.name));
     expect([copies.map(({ name }) => name), history(), portal.state.submissions]).toEqual([files, [], []]);
     for (const [at, place] of (['review', 'deleted', 'pending', 'pending', 'review'] as const).entries())

@@ -3,6 +3,7 @@ import { appendFileSync } from 'node:fs';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { localDay } from '../../../common/local-time';
 import type { MicrostockReport } from '../../../common/reports/report';
+import { takeForNew } from '../../../server/services/library/files/new-shots';
 import { setStatus } from '../../../server/services/status-controller';
 import { getDb } from '../../../server/services/storage/database';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
@@ -267,7 +268,10 @@ it('a photo that is marked as AI-generated while its submission waits does not g
 it('with Auto Submit off only readies the files, and does not send them a second time', async () => {
   portal.state.plays.lost = ['p2.jpg'];
   const files = await photos(2);
+  getDb().exec('UPDATE image_metadata SET may_be_new = 1');
   const { lines } = await run(files, { dryRun: true });
+  // As new ones they would lose what is noted of their copies.
+  await takeForNew(files.map((name) => at(name)));
 
   expect(lines).toContain('Auto Submit off: 1 of 2 ready on the portal — not submitted.');
   expect([submissions(), portal.names('deleted'), stored(files)]).toEqual([[], [], [undefined, undefined]]);

@@ -1,4 +1,6 @@
 import { errorText } from '../../../../lib/error-text';
+import { countAsKnown } from '../../../../services/status-controller/replaced-files';
+import { placeNow } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { closedWindowText } from '../../../browser/session';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
@@ -8,7 +10,7 @@ import { scrapeIncompleteFilenames } from '../../portal/page/tiles';
 import { noteOpenSubmit } from '../../readers/noted-submits';
 import { findRetyped } from '../file-selection';
 import { applyChunkMetadata } from '../metadata/apply';
-import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
+import { type Chunk, failFile, type GettyChunkEntry, type GettyRun, logRun, pathsOf } from '../run-state';
 import { runPostSubmitCleanup } from './cleanup';
 import { classifyDrainOutcome, type DrainResult, waitProcessingDrain } from './drain';
 import { recordBrokenOff, recordOutcome } from './records';
@@ -87,6 +89,8 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   // A file can be ready by the metadata inside it, and the user may submit it as soon as it is there.
   noteOpenSubmit(chunk, entries, 'getty');
   await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
+  const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
+  countAsKnown(arrived.map((path) => placeNow('getty', path)));
   // An empty batch would be waited for as one whose grid is not drawn yet.
   if (chunk.entries.length === 0) {
     if (!run.options.dryRun) recordOutcome(run.options, chunk, []);

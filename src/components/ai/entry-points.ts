@@ -33,10 +33,9 @@ export async function generateFiles(files: Files, options?: EnqueueOptions): Pro
   return enqueueAi(filesNotInAiWork(files), aiEnqueueScopeForTab(leftTab, selectedFolder), options);
 }
 
-export function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
-  const incomplete = filesNeedingAi(files);
-  const stillMeant = async () => filesNeedingAi(await filesAsStored(incomplete));
-  return generateFiles(incomplete, { ...options, stillMeant });
+/** What was typed a moment ago may have completed some of them. */
+export async function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
+  return generateFiles(filesNeedingAi(await filesAsStored(filesNeedingAi(files))), options);
 }
 
 const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };

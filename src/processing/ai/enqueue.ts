@@ -15,8 +15,6 @@ export interface EnqueueOptions {
   onBeforeEnqueue?: (paths: string[]) => void;
   /** Leaves what somebody has written. */
   onlyMissing?: boolean;
-  /** Tells once everything typed is stored which of the files are still meant. */
-  stillMeant?: () => Promise<readonly ChosenFile[]>;
 }
 
 /** What an editor needs to start AI work and to know of it. */
@@ -51,17 +49,16 @@ export async function startAiWork(requests: readonly AiRequest[]): Promise<boole
 export async function enqueueAi(
   files: readonly ChosenFile[],
   scope: FolderGrouping,
-  { onBeforeEnqueue, onlyMissing, stillMeant }: EnqueueOptions = {},
+  { onBeforeEnqueue, onlyMissing }: EnqueueOptions = {},
 ): Promise<string[]> {
-  const meant = files.length > 0 && stillMeant ? await stillMeant() : files;
   const groups = groupPathsByFolder(
-    meant.map(({ path }) => path),
+    files.map(({ path }) => path),
     scope,
   );
   const paths = groups.flatMap((group) => group.files);
   if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
-  const numbers = numbersOf(meant);
+  const numbers = numbersOf(files);
   const canRun = await startAiWork(groups.map((group) => ({ ...group, numbers, onlyMissing })));
   return canRun ? paths : [];
 }

@@ -34,5 +34,6 @@ export function eventStream() {
   const writer = writable.getWriter();
   const send = (frame: object) =>
     void writer.write(new TextEncoder().encode(`data: ${JSON.stringify(frame)}\n\n`)).catch(() => {});
-  return { response: new Response(readable), send };
+  const breakOff = () => void writer.abort(new TypeError('network error'));
+  return { response: new Response(readable), send, breakOff };
 }

@@ -400,7 +400,9 @@ test.each(['older', 'newer'] as const)(
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     stopAutoJobs.mockClear();
     last.leave();
-    vi.advanceTimersByTime(4000);
+    // The computer sleeps: whatever the time, the timer that runs is due.
+    vi.advanceTimersToNextTimer();
+    vi.advanceTimersByTime(3000);
     // As when a folder was renamed.
     const [again, renamed] = [await watch(), await watch(dirname(root))];
     vi.advanceTimersByTime(60_000);

@@ -28,10 +28,10 @@ const JOBS_PER_TURN = 50;
 const GATHER_MS = 100;
 const STORAGE_RETRY_MS = 5000;
 /**
- * A page begins anew meanwhile when one of its folders was renamed. The desktop window may take as long to close, and
- * only then is the work set aside for the next start.
+ * A page begins anew meanwhile when one of its folders was renamed, and goes on when its connection broke off. The
+ * desktop window may take as long to close, and only then is the work set aside for the next start.
  */
-const BEGIN_ANEW_MS = 5000;
+const SECONDS_WITHOUT_PAGE = 5;
 
 type Tell = (event: WatchEvent) => void;
 
@@ -82,10 +82,7 @@ export function startWatching(
   signal.addEventListener('abort', () => {
     watch.listeners.delete(tell);
     if (!isCurrent(watch) || watch.listeners.size > 0) return;
-    watch.ending = setTimeout(() => {
-      end(watch);
-      stopped();
-    }, BEGIN_ANEW_MS).unref();
+    endAfter(SECONDS_WITHOUT_PAGE, watch, stopped);
   });
   void watch.opening?.then(
     () => isCurrent(watch) && tell({ type: 'watch:started', folder, timestamp: Date.now() }),
@@ -247,6 +244,15 @@ function waitForStorage(watch: AiWatch, reason: string): void {
   }
   watch.isStuck = true;
   setTimeout(() => isCurrent(watch) && createWaitingJobs(watch), STORAGE_RETRY_MS).unref();
+}
+
+/** One by one: while the computer sleeps no page can come back, and only the second that runs is over at once. */
+function endAfter(seconds: number, watch: AiWatch, onEnd: () => void): void {
+  watch.ending = setTimeout(() => {
+    if (seconds > 1) return endAfter(seconds - 1, watch, onEnd);
+    end(watch);
+    onEnd();
+  }, 1000).unref();
 }
 
 function end(watch: AiWatch): void {

@@ -35,6 +35,11 @@ watchRoutes.get('/api/ai/watch/events', async (ctx) => {
 watchRoutes.post('/api/ai/watch/start-multi', async (ctx) => {
   const folders = textListOf(bodyOf(ctx).folders);
   if (!folders?.length) return plainError(ctx, 400, "Missing or empty 'folders' array");
+  if (bodyOf(ctx).goesOn === true) {
+    // Its connection broke off. A drive that is away by now is waited for, and a new watch would miss what has come.
+    const standing = folders.filter(isWatching);
+    return standing.length > 0 ? watchWhileOpen(ctx, standing) : plainError(ctx, 404, 'The watch has ended');
+  }
   // A folder that is taken for missing is left out for good.
   const checkOf = await checkSourcesFor(resolveSourceRoots(folders), { fresh: true });
   const [healthy, missing, unavailable]: [string[], string[], string[]] = [[], [], []];

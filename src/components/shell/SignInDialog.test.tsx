@@ -53,7 +53,6 @@ it('asks once for the password, and then sends in their order what was refused a
   await user.clear(field);
   await user.type(field, 'chair{Enter}');
   await screen.findByText('Incorrect password');
-  await user.clear(field);
   await user.type(field, 'sofa{Enter}');
   expect((await Promise.all(answers)).map(({ status }) => status)).toEqual([200, 200, 200]);
   expect(saved).toEqual([{ title: 'first' }, { title: 'second' }]);

@@ -23,7 +23,10 @@ function PasswordQuestion(): ReactElement {
   const send = async (event: FormEvent) => {
     event.preventDefault();
     setBusy(true);
-    setOutcome(await sendPassword(password));
+    const outcome = await sendPassword(password);
+    setOutcome(outcome);
+    // What is typed next would stand behind it, unseen. After any other refusal it may be the right one.
+    if (outcome === 'wrongPassword') setPassword('');
     setBusy(false);
   };
   const hasFailed = outcome !== undefined && outcome !== 'signedIn';

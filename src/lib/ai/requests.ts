@@ -29,15 +29,16 @@ export async function sendTakeoverConsent(batchId: string, choice: ConsentChoice
   if (!answer.ok && answer.status !== 410) throw new ServerError(answer, `HTTP ${answer.status}`);
 }
 
-/** The server watches the folders for as long as this stream is open. */
+/** The server watches the folders for as long as this stream is open, and a few seconds longer for one that goes on. */
 export async function streamWatch(
   folders: readonly string[],
+  goesOn: boolean,
   signal: AbortSignal,
   onEvent: (event: WatchEvent) => void,
 ): Promise<void> {
   const response = await sendRequest('/api/ai/watch/start-multi', {
     method: 'POST',
-    body: { folders },
+    body: { folders, goesOn },
     signal,
   });
   const { ok, status, body } = response;

@@ -25,7 +25,7 @@ it.each([
   [{ error: { code: 'folders.gone', params: { name: 'B' } } }, 'The folder B is gone'],
   [{ error: 'inner' }, 'inner'],
   [{ message: 'only this' }, 'only this'],
-  [new TypeError('Failed to fetch'), 'errors:generic.networkError'],
+  [new TypeError('Failed to fetch'), 'errors:generic.brokenOff'],
   [42, 'An unknown error occurred'],
   [null, 'An unknown error occurred'],
 ])('words %j', (error, text) => {

@@ -89,7 +89,7 @@ export async function fetchJson<Body>(path: string, options: CallOptions = {}): 
 export function describeServerError(error: unknown, t: Translate): string {
   if (typeof error === 'string') return error;
   // What `fetch` throws when nobody answers; each browser words it in its own way.
-  if (error instanceof TypeError) return t('errors:generic.networkError');
+  if (error instanceof TypeError) return t('errors:generic.brokenOff');
   if (isRecord(error)) {
     const { code, message, params } = error;
     if (typeof code === 'string') {

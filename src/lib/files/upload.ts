@@ -17,20 +17,27 @@ export type DuplicateAction = 'skip' | 'rename';
 /** A request with more files, or with a larger one, is refused as a whole. */
 const MAX_FILES_A_REQUEST = 100;
 const MAX_FILE_BYTES = 2 * 1024 ** 3;
+/** By then a phone has gone over from Wi-Fi to mobile data, and Corvalo has been started anew. */
+const LOOKS_FOR_SERVER = 30;
+const LOOK_EVERY_MS = 2000;
+const NO_ANSWER = 'network error';
 /** Until a request is whole, its files lie in the temporary folder, which may be far smaller than the library's drive. */
 const FULL_REQUEST_BYTES = 512 * 1024 ** 2;
 
 /** They end with the page. */
 export const uploads = createStore({ underWay: 0 });
 
-/** Sends files into a folder, as many requests as it takes, and tells how far each file is. Never fails. */
+/**
+ * Sends files into a folder, as many requests as it takes, and tells how far each file is. Never fails, and gives back how
+ * each file ended. What was on its way when the line broke may have arrived, so it is not sent again.
+ */
 export async function uploadFiles(
   files: readonly File[],
   destination: string,
   duplicateAction: DuplicateAction | undefined,
   onProgress: (entries: UploadProgressEntry[]) => void,
   filesARequest = MAX_FILES_A_REQUEST,
-): Promise<void> {
+): Promise<readonly UploadProgressEntry[]> {
   let entries = startedEntries(files.map(({ name }) => name)).map((entry, at) =>
     isTooLarge(files[at]!)
       ? finishedEntry(
@@ -42,6 +49,8 @@ export async function uploadFiles(
   onProgress(entries);
 
   uploads.set({ underWay: uploads.get().underWay + 1 });
+  let isCutOff = false;
+  let isServerGone = false;
   for (const part of requestsFor(files, filesARequest)) {
     const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
       entries = entries.map((entry, at) => (part.has(at) ? change(entry) : entry));
@@ -49,11 +58,36 @@ export async function uploadFiles(
     };
     const form = formOf([...part.values()], destination, duplicateAction);
     const letScreenLock = keepScreenOn();
+    // Without a line each request fails at once, and all that are left would be through within a second.
+    if (isCutOff && !isServerGone) isServerGone = !(await serverAnswers());
     const answer = await sendForm(form, (progress) => update((entry) => ({ ...entry, progress })));
     letScreenLock();
+    isCutOff = answer === NO_ANSWER;
     update((entry) => finishedEntry(entry, answer));
   }
   uploads.set({ underWay: uploads.get().underWay - 1 });
+  return entries;
+}
+
+/** Whatever it answers. A look that hangs on a dead line holds up none of the next ones. */
+function serverAnswers(): Promise<boolean> {
+  return new Promise((resolve) => {
+    let looks = 0;
+    const look = () => {
+      if (looks === LOOKS_FOR_SERVER) return end(false);
+      looks += 1;
+      fetch('/', { method: 'HEAD' }).then(
+        () => end(true),
+        () => {},
+      );
+    };
+    const timer = setInterval(look, LOOK_EVERY_MS);
+    const end = (hasAnswered: boolean) => {
+      clearInterval(timer);
+      resolve(hasAnswered);
+    };
+    look();
+  });
 }
 
 /** A phone whose screen locks cuts what it sends. Where the browser cannot keep it on, the upload goes on all the same. */
@@ -114,7 +148,7 @@ async function sendForm(
     () => post(form, onProgress),
     (answer) => answer.getResponseHeader(CHALLENGE) !== null,
   );
-  return request.status === 0 ? 'network error' : answerOf(request);
+  return request.status === 0 ? NO_ANSWER : answerOf(request);
 }
 
 /** `fetch` cannot tell how much of a request has been sent. */

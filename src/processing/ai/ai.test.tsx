@@ -63,6 +63,49 @@ describe('Auto', () => {
     expect(watchStore.get()).toMatchObject({ isWatching: true, filesInWork: ['/b/slow.jpg'] });
     expect(watchStore.get().watchEvents).toHaveLength(500);
   });
+
+  it('goes on when its connection breaks, until the server has ended it', async () => {
+    vi.useFakeTimers();
+    const said = vi.spyOn(notify, 'error').mockImplementation(() => {});
+    const [first, second] = [eventStream(), eventStream()];
+    const unreachable = () => {
+      throw new TypeError('Failed to fetch');
+    };
+    const answers = [() => first.response, unreachable, () => second.response, () => refuse(404, 'Ended')];
+    const asked: unknown[] = [];
+    serve({ 'POST /api/ai/watch/start-multi': (body) => answers[asked.push(body) - 1]!() });
+    void startWatch(['/Lib']);
+    await pass(0);
+    first.send({ type: 'watch:processing', filePath: '/Lib/a.jpg' });
+    await pass(0);
+    first.breakOff();
+    await pass(2000);
+    second.send({ type: 'watch:processing', filePath: '/Lib/b.jpg' });
+    await pass(0);
+    // Of "a.jpg" nobody knows whether it is still in work.
+    expect(watchStore.get()).toMatchObject({ isWatching: true, filesInWork: ['/lib/b.jpg'] });
+    expect(said).not.toHaveBeenCalled();
+    second.breakOff();
+    await pass(1000);
+    expect([watchStore.get().isWatching, said.mock.calls.length]).toEqual([false, 1]);
+    expect(asked).toEqual([false, true, true, true].map((goesOn) => ({ folders: ['/Lib'], goesOn })));
+  });
+
+  it('does not go on once it was switched off meanwhile', async () => {
+    vi.useFakeTimers();
+    const said = vi.spyOn(notify, 'error').mockImplementation(() => {});
+    const { response, breakOff } = eventStream();
+    const asked = serve({ 'POST /api/ai/watch/start-multi': () => response });
+    const watching = startWatch(['/Lib']);
+    await pass(0);
+    breakOff();
+    await pass(500);
+    expect(watchStore.get().isWatching).toBe(true);
+    stopWatch();
+    await pass(60_000);
+    await watching;
+    expect([asked.length, said.mock.calls.length]).toEqual([1, 0]);
+  });
 });
 
 describe('following batches', () => {

@@ -1,5 +1,6 @@
 import { t } from 'i18next';
 import type { WatchEvent } from '../../../common/ai/watch';
+import { sleep } from '../../../common/within';
 import { readableAiError } from '../../lib/ai/messages';
 import { streamWatch } from '../../lib/ai/requests';
 import { describeServerError } from '../../lib/client/api';
@@ -13,6 +14,7 @@ import { createStore, useField } from '../../lib/view/store';
 
 const KEPT_EVENTS = 500;
 const STOPPED_NOTICE = 'watch-stopped';
+const RETRY_MS = 1000;
 
 interface WatchEntry {
   id: string;
@@ -68,11 +70,35 @@ export async function startWatch(
   stream = own;
   watchStore.set({ isWatching: true, session, folders, watchEvents: [] });
   try {
-    await streamWatch(folders, own.signal, (event) => stream === own && take(event));
+    await keepStreaming(folders, own.signal, (event) => stream === own && take(event));
   } catch (error) {
     if (!own.signal.aborted) report(error);
   } finally {
     if (stream === own) stopWatch();
+  }
+}
+
+/**
+ * A browser closes its connections whenever the computer's network changes. The watch stands for a few seconds more, so
+ * the page asks to go on with it until it gets an answer. To a new watch, what has come meanwhile would be old.
+ */
+async function keepStreaming(
+  folders: readonly string[],
+  signal: AbortSignal,
+  onEvent: (event: WatchEvent) => void,
+): Promise<void> {
+  let broken: TypeError | undefined;
+  for (;;) {
+    try {
+      return await streamWatch(folders, broken !== undefined, signal, onEvent);
+    } catch (error) {
+      // Only a connection fails with a `TypeError`. The refusal to go on says less than what came before it.
+      if (signal.aborted || !(error instanceof TypeError)) throw broken ?? error;
+      broken = error;
+    }
+    // The end of their work may be told to nobody.
+    watchStore.set({ filesInWork: NO_FILES });
+    await sleep(RETRY_MS, signal);
   }
 }
 

@@ -48,6 +48,9 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
             ))}
           </ul>
         </ScrollArea>
+        {entries.some(({ name }) => /\.hei[cf]$/i.test(name)) && (
+          <p className="text-sm text-muted-foreground">{t('workspace:grid.emptyFolderHeic')}</p>
+        )}
       </DialogBody>
       <DialogFooter>
         <Button ref={close} variant="primary" disabled={!finished} onClick={onClose}>

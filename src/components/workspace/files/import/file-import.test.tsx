@@ -2,8 +2,8 @@ import { QueryClientProvider } from '@tanstack/react-query';
 import { act, fireEvent, screen as page, render, renderHook, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactElement } from 'react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { serve } from '../../../../../tests/page/serve';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { refuse, serve } from '../../../../../tests/page/serve';
 import { createQueryClient } from '../../../../lib/client/query-client';
 import { endSignIn, signIn } from '../../../../lib/client/sign-in';
 import { type UploadProgressEntry, uploadFiles } from '../../../../lib/files/upload';
@@ -11,6 +11,7 @@ import { initI18n } from '../../../../lib/text/i18n';
 import { useCloseRequests } from '../../../shell/close-requests';
 import { useIsMobileLayout } from '../../../shell/mobile-layout';
 import { PICKER_RECOVERY_KEY } from '../../state/interrupted-pick';
+import { startState } from '../../state/screen-state';
 import { DuplicateImportDialog } from './DuplicateImportDialog';
 import { useFileImport } from './file-import';
 import { UploadProgressDialog } from './UploadProgressDialog';
@@ -139,8 +140,9 @@ async function pick(...names: string[]): Promise<void> {
   expect(JSON.parse(localStorage.getItem(PICKER_RECOVERY_KEY) ?? '')).toMatchObject({ folder: '/photos' });
   const files = names.map((name) => new File(['x'], name));
   await userEvent.upload(page.getByTestId('picker'), files, { applyAccept: false });
-  expect(localStorage.getItem(PICKER_RECOVERY_KEY)).toBeNull();
 }
+
+const note = () => localStorage.getItem(PICKER_RECOVERY_KEY);
 
 test('more files than a request may hold go in several, and one that fails does not stop the rest', async () => {
   answer = (names) =>
@@ -173,10 +175,62 @@ test('taken names are asked about, and the answer goes with the upload', async (
   duplicateSetting = 'ask';
   await pick('old.jpg', 'new.jpg');
   await page.findByText('1 file(s) already exist');
-  expect(uploads).toEqual([]);
+  expect([uploads, note()]).toEqual([[], null]);
   await userEvent.click(page.getByRole('button', { name: 'Skip All' }));
   await page.findByText('Upload complete');
+  await waitFor(() => expect(note()).toBeNull());
   expect(uploads).toEqual([{ names: ['old.jpg', 'new.jpg'], duplicateAction: 'skip' }]);
+});
+
+test('an upload that the page did not live to see the end of is told of at the next start, however late', async () => {
+  const notes: unknown[] = [];
+  answer = () => ({ status: 507, body: { count: notes.push(note()) } });
+  await pick('a.jpg');
+  await page.findByText('Upload done — 1 error(s)');
+  notes.push(note());
+  await userEvent.click(page.getByRole('button', { name: 'Close' }));
+  expect(note()).toBeNull();
+  for (const left of notes) {
+    localStorage.setItem(PICKER_RECOVERY_KEY, String(left));
+    const start = startState(Date.now() + 3_600_000);
+    expect(start).toMatchObject({ selectedFolder: '/photos', pickInterrupted: true, selectedAtPick: [] });
+  }
+});
+
+test('a line that is away for a moment costs what was on its way, not what follows', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const [accept, results] = [answer, vi.fn()];
+  /** The server can be reached again after so many looks. */
+  let looksLeft = 0;
+  const look = vi.fn(() => {
+    if (looksLeft-- > 0) throw new TypeError('Failed to fetch');
+    return refuse(401, 'Unauthorized');
+  });
+  serve({ '*': look });
+  const files = ['a', 'b', 'c', 'd'].map((name) => new File(['x'], name));
+  const send = async (lost: string[], looks: number, ms: number) => {
+    looksLeft = looks;
+    look.mockClear();
+    uploads = [];
+    answer = (names) => (lost.includes(names[0]!) ? { status: 0, body: {} } : accept(names));
+    void uploadFiles(files, '/photos', undefined, () => {}, 1).then(results);
+    await vi.advanceTimersByTimeAsync(ms);
+    const [entries] = results.mock.lastCall as [UploadProgressEntry[]];
+    expect(uploads.flatMap(({ names }) => names)).toEqual(['a', 'b', 'c', 'd']);
+    return [entries.map(({ status }) => status).join(' '), look.mock.calls.length];
+  };
+  expect(await send(['b'], 3, 6500)).toEqual(['done error done done', 4]);
+  // As from a card that was pulled: the server is there.
+  expect(await send(['a', 'b', 'd'], 0, 500)).toEqual(['error error done error', 2]);
+  // In vain, once.
+  expect(await send(['a', 'b', 'c', 'd'], 100, 61_000)).toEqual(['error error error error', 30]);
+});
+
+test('who sends HEIC photos is told that they are not shown', async () => {
+  await pick('a.jpg', 'IMG_1.HEIC');
+  await page.findByText('Upload complete');
+  page.getByText('HEIC photos are not shown: save them as JPEG first.');
 });
 
 test('files on this computer are asked about, too', async () => {
@@ -203,7 +257,7 @@ test('a cancelled question uploads nothing', async () => {
   await pick('old.jpg');
   await userEvent.click(await page.findByRole('button', { name: 'Cancel' }));
   await waitFor(() => expect(page.queryByRole('dialog')).toBeNull());
-  expect(uploads).toEqual([]);
+  expect([uploads, note()]).toEqual([[], null]);
 });
 
 test('a cancelled file picker does not count as interrupted', async () => {

@@ -59,8 +59,10 @@ export function useFileImport(isTouchLayout = false): FileImport {
   };
 
   const upload = async (files: readonly File[], destination: string, action?: DuplicateAction) => {
+    rememberUpload(destination);
     // On a mobile line a request that breaks off should cost one file.
-    await uploadFiles(files, destination, action, setEntries, isTouchLayout ? 1 : undefined);
+    const results = await uploadFiles(files, destination, action, setEntries, isTouchLayout ? 1 : undefined);
+    if (results.every(({ status }) => status !== 'error')) forgetPick();
     refreshListings(destination);
   };
 
@@ -145,6 +147,7 @@ export function useFileImport(isTouchLayout = false): FileImport {
       files: entries,
       onClose: () => {
         setEntries(null);
+        forgetPick();
         endImport();
       },
     },
@@ -173,7 +176,7 @@ function isLocalBrowser(): boolean {
   return !desktopApi().isDesktopApp && ['localhost', '127.0.0.1'].includes(window.location.hostname);
 }
 
-// Some systems throw the page away while a picker is open; the next start reads where the files were to go.
+// Some systems throw the page away meanwhile; the next start reads where the files were to go.
 
 function rememberPick(folder: string): void {
   screen.set({ importing: true });
@@ -181,6 +184,11 @@ function rememberPick(folder: string): void {
     PICKER_RECOVERY_KEY,
     JSON.stringify({ folder, ts: Date.now(), files: [...screen.get().selection] }),
   );
+}
+
+/** On a desktop another tab would find the note, and say that this page was lost. */
+function rememberUpload(folder: string): void {
+  if (isTouchDevice()) writeStored(PICKER_RECOVERY_KEY, JSON.stringify({ folder }));
 }
 
 function forgetPick(): void {

@@ -28,7 +28,7 @@ export async function watching(folder: string): Promise<Finding[]> {
   await sleep(CALM_MS);
   const { memory: before } = await server.state();
   await server.ask('POST', '/api/workspaces', { path: tree });
-  // The watch begins a moment later, and what came before it is the page's affair.
+  // The watch begins a moment later. Meanwhile, and during all that follows, the server reads what was there before.
   await sleep(CALM_MS);
 
   const times: number[] = [];
@@ -44,7 +44,7 @@ export async function watching(folder: string): Promise<Finding[]> {
       value: milliseconds(median(times.slice(1))),
       aim: 'under 1 s',
     },
-    { what: 'memory of the idle server with the tree', value: megabytes(memory) },
+    { what: 'memory of the server while it reads the tree', value: megabytes(memory) },
     { what: 'memory of the idle server without it', value: megabytes(before) },
   ];
 }

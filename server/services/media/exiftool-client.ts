@@ -38,7 +38,7 @@ function startClient(): ExifTool {
     useMWG: false,
     // A missing Perl is a failed start like any other.
     checkPerl: false,
-    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: endWithParent() }),
+    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: withOurModules() }),
   });
   const { batchCluster } = exifTool;
   const { processFactory } = batchCluster.options;
@@ -97,8 +97,8 @@ export function binaryOf(value: unknown): Buffer | null {
   return isBinary ? Buffer.from(value.slice('base64:'.length), 'base64') : null;
 }
 
-function endWithParent(): NodeJS.ProcessEnv {
-  return { PERL5OPT: '-MEndWithParent', PERL5LIB: programFile('server/scripts') };
+function withOurModules(): NodeJS.ProcessEnv {
+  return { PERL5OPT: '-MEndWithParent -MMakeNoFolders', PERL5LIB: programFile('server/scripts') };
 }
 
 /** ExifTool sees nothing of the server's environment but its own settings. */

@@ -42,6 +42,8 @@ it('lists media and folders by name, without side files, links and other files',
     '.Trashes/501/x.jpg',
     '.Trash-1000/x.jpg',
     '.Spotlight-V100/x.jpg',
+    ...['.dtrash', '.stversions', '.dropbox.cache', '.@__thumb'].map((name) => `${name}/x.jpg`),
+    ...['#recycle', '@Recycle', '@eaDir'].map((name) => `${name}/x.jpg`),
     'Photos Library.photoslibrary/originals/x.jpg',
     'Old.aplibrary/x.jpg',
   );

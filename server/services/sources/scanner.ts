@@ -31,8 +31,9 @@ interface FolderExistenceResult {
 }
 
 /**
- * What systems keep on each drive for themselves: above all, what the user has deleted. And what a Mac shows as a single
- * file: programs, and the libraries of others, among them all private photos of a phone.
+ * What systems, NAS, photo managers and sync programs keep for themselves: above all, what the user has deleted or
+ * replaced. And what a Mac shows as a single file: programs, and the libraries of others, among them all private photos of
+ * a phone.
  */
 const SYSTEM_FOLDER = new RegExp(
   `((^|[/\\\\])(${[
@@ -42,6 +43,7 @@ const SYSTEM_FOLDER = new RegExp(
     '\\.(spotlight|documentrevisions)-v100',
     '\\.fseventsd',
     '\\.temporaryitems',
+    ...['\\.dtrash', '\\.stversions', '\\.dropbox\\.cache', '\\.@__thumb', '#recycle', '@recycle', '@eadir'],
   ].join('|')})|\\.(${[
     ...['app', 'theater', 'fcpbundle', 'lrdata', 'cocatalog'],
     '((migrated)?(photo|ap)|photos|photobooth|imovie|tv|lr)library',

@@ -6,16 +6,19 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteFileState } from '../../metadata/dates/stored-date-tags';
-import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { emptyMetadata, readMetadata } from '../../metadata/embedded/embedded-import';
 import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { commitBatch } from '../../status-controller';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../storage/database';
 import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
@@ -216,6 +219,84 @@ test('a deleted scan gives what was known of it to no other that looks the same,
   expect(submitted()).toEqual({ 'Back/1.tif': 'Old/1.tif' });
   expect(listFileNotes('in-transit')).toMatchObject([{ note: { absPath: at('Back/1.tif') } }]);
 });
+
+const CAMERA = 'OLYMPUS DIGITAL CAMERA';
+const [KNOWN, CORRECTED] = ['The old pier on a morning in July', 'The new pier on a morning in July'];
+
+/** As a photo editor does it: each time it becomes another file. */
+async function exportPhoto(name: string, time: string, text = CAMERA): Promise<void> {
+  exported++;
+  await sharp({ create: { width: 8, height: exported, channels: 3, background: '#246' } })
+    .withExif({ IFD0: { ImageDescription: text }, IFD2: { DateTimeOriginal: `2026:07:01 ${time}` } })
+    .toFile(at(name));
+  const later = new Date(Date.now() + exported * 15_000);
+  utimesSync(at(name), later, later);
+}
+let exported = 0;
+
+interface Exports {
+  what: string;
+  times: Record<string, string>;
+  /** Those of the files that come, if they are others, and their texts. */
+  next?: Record<string, string>;
+  text?: string;
+  isAsked?: true;
+  expected: Record<string, string>;
+}
+
+const TWO = { '1.jpg': '10:00:01', '2.jpg': '10:00:02' };
+
+test.each<Exports>([
+  { what: 'two of two seconds', times: TWO, expected: { '1.jpg': KNOWN, '2.jpg': KNOWN } },
+  {
+    what: 'one with a new text',
+    times: { '1.jpg': '10:00:01' },
+    text: CORRECTED,
+    expected: { '1.jpg': CORRECTED },
+  },
+  {
+    what: 'one of another second',
+    times: TWO,
+    next: { ...TWO, '1.jpg': '11:00:01' },
+    expected: { '2.jpg': KNOWN },
+  },
+  { what: 'one at another place', times: TWO, next: { '3.jpg': '10:00:01' }, expected: {} },
+  { what: 'one of a burst', times: { ...TWO, '3.jpg': '10:00:01' }, next: TWO, expected: { '2.jpg': KNOWN } },
+  { what: 'one with a date alone', times: { '1.jpg': '00:00:00' }, expected: {} },
+  { what: 'one that may be new', times: { '1.jpg': '10:00:01' }, isAsked: true, expected: {} },
+])(
+  'a deleted photo gets back what was known of it only if it is sure to be the same: $what',
+  async ({ times, next = times, text, isAsked, expected }) => {
+    for (const [name, time] of Object.entries(times)) {
+      await exportPhoto(name, time);
+      const metadata = { ...(await readMetadata(at(name))), description: KNOWN, category: 'Travel' };
+      saveMetadataCache(at(name), 1, metadata);
+      commitBatch({ agency: 'adobe', filePaths: [at(name)], status: 'submitted' });
+    }
+    play(
+      Object.keys(times)
+        .map((name) => `-${name}`)
+        .join(' '),
+    );
+    await drainFileChanges();
+    for (const [name, time] of Object.entries(next)) {
+      await exportPhoto(name, time, text);
+      queueFileAdd(at(name));
+      if (isAsked) await readMetadata(at(name));
+    }
+    if (isAsked) getDb().exec('UPDATE image_metadata SET may_be_new = 1');
+    await drainFileChanges();
+    const sql = 'SELECT file_path FROM adobe_submissions';
+    const back = getDb().prepare<[], string>(sql).pluck().all();
+    expect(
+      Object.fromEntries(back.map((path) => [basename(path), getEditableMetadata(path)?.description])),
+    ).toEqual(expected);
+    for (const path of back) {
+      const { height } = await sharp(path).metadata();
+      expect(getEditableMetadata(path, statSync(path).mtimeMs)).toMatchObject({ height, category: 'Travel' });
+    }
+  },
+);
 
 test('what waits for a moved clip at its new place goes on waiting for it', async () => {
   addClip('Trip/1.mp4');

@@ -80,8 +80,12 @@ export async function drainFileChanges(): Promise<void> {
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
-  await bringBack(arrived).catch((error) => log(`could not give back records: ${errorText(error)}`));
+  const giveBack = () =>
+    bringBack(arrived).catch((error) => log(`could not give back records: ${errorText(error)}`));
+  await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
+  // Only now it is known when photos were taken that have been exported anew.
+  await giveBack();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 

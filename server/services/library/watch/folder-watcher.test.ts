@@ -420,6 +420,24 @@ test('photos keep their texts when they move to another workspace, and theirs is
   expect(titleOf(moved)).toBe('Mine');
 });
 
+test('the first workspace is registered whole, also when the program ends meanwhile', async () => {
+  const [first, last] = [makeFile('Photos/A/Day/1.jpg'), at('Photos/Old/known.jpg')];
+  const isSeeded = () => isRootSeeded(pathKey(root));
+  // A slow disk, as soon as the files are to be read.
+  vi.mocked(readdir).mockImplementation(async (...asked) => {
+    if (isSeeded()) await sleep(TIMING.settleMs);
+    return list(...asked);
+  });
+  await watch();
+  addRoot(root);
+  await vi.waitUntil(isSeeded, { timeout: 30_000 });
+  await stopWatching();
+  expect([first, last].map(isIndexed)).toEqual([false, false]);
+  await watch(root);
+  for (const path of [first, last]) await untilIndexed(path);
+  expect(announced).toEqual([]);
+});
+
 test('a folder that came just before the program was killed is registered at the next start', async () => {
   await watch(root);
   const late = makeFile('Photos/Late/1.jpg');

@@ -26,6 +26,7 @@ import {
 import {
   addKnownFolder,
   dropNewFolders,
+  ensureBaseline,
   forgetFolder,
   forgetFoldersWhere,
   isUnderTrackedRoot,
@@ -125,6 +126,7 @@ export async function stopWatching(): Promise<void> {
 export function addRoot(root: string): void {
   const rootKey = pathKey(root);
   clearRetracted((key) => isKeyAtOrUnder(key, rootKey));
+  ensureBaseline(root);
   watchRoot(root);
 }
 

@@ -117,6 +117,11 @@ function loadPersistedKnownDirs(): Set<string> {
   return new Set(parseList(getSetting(KNOWN_DIRS_SETTING_KEY))?.filter((key) => typeof key === 'string'));
 }
 
+/** Begins it with the first workspace: no folder in there is known yet, so all of them will count as new. */
+export function ensureBaseline(root: string): void {
+  if (loadPersistedKnownDirs().size === 0) persistKnownDirs(new Set([pathKey(root)]));
+}
+
 /**
  * Reads the folders of a root that can be reached and adds them to the known ones. "skipped" when the root could
  * not be read, "stopped" when it is no longer wanted or was asked for anew meanwhile.
@@ -143,7 +148,9 @@ export async function seedKnownDirs(root: string): Promise<'seeded' | 'skipped' 
   if (appeared.length > 0) {
     log(`startup backfill: ${appeared.length} folder(s) new since last run`);
     const startedIn = epoch;
-    const registered = backfillFolders(appeared, () => epoch !== startedIn);
+    const isCalledOff = () => epoch !== startedIn || !roots.has(rootKey);
+    // The page that reads a new workspace begins with the first one.
+    const registered = backfillFolders(appeared.toReversed(), isCalledOff);
     void learnWhenRegistered(appeared, registered);
   }
   await persistKnownDirsGuarded();

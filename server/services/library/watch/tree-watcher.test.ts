@@ -7,12 +7,16 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { LISTENERS } from './system-watch';
 import { type TreeWatch, watchTree } from './tree-watcher';
+
+vi.mock('node:fs/promises', { spy: true });
+const { lstat: lookAt } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
 /** Which of the system's records of changes is lost on its way: those that ignore the same share one. */
 const lost = vi.hoisted(() => ({ ignore: undefined as string | undefined }));
@@ -35,6 +39,7 @@ beforeEach(() => {
   mkdirSync(join(root, 'Trip'), { recursive: true });
 });
 afterEach(async () => {
+  vi.mocked(lstat).mockReset();
   for (const watch of watches.splice(0)) await watch.close();
   rmSync(folder, { recursive: true, force: true });
 });
@@ -62,6 +67,21 @@ test('a folder that vanishes ends its watch, and can be watched again when it is
   rmSync(file);
   await until(() => seen.get(file) === 'gone');
   expect(onEnd).toHaveBeenCalledTimes(1);
+});
+
+test('nothing counts as deleted at the place of a drive that has just been unmounted', async () => {
+  const { seen, onEnd } = await watch(root);
+  const photo = join(root, 'Trip', 'a.jpg');
+  writeFileSync(photo, '');
+  await until(() => seen.get(photo) === 'file');
+  // The folder at which it was mounted lies on the computer's own disk.
+  vi.mocked(lstat).mockImplementation(async (path) => {
+    const stats = await lookAt(path);
+    return path === root ? Object.assign(stats, { dev: stats.dev + 1 }) : stats;
+  });
+  rmSync(photo);
+  await until(() => onEnd.mock.calls.length > 0);
+  expect(seen.get(photo)).toBe('file');
 });
 
 test('what a link leads to is watched under the name of the link', async () => {

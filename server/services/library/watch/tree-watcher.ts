@@ -39,6 +39,8 @@ const ARRIVALS_QUIET_MS = 100;
 /** How often to look whether the watched drive is still the same one. */
 const PULSE_MS = 30_000;
 
+const OTHER_DRIVE = 'another drive is in its place';
+
 /** Also those that are still opening. */
 const watches = new Set<{ root: string; interrupt(): Promise<void> }>();
 
@@ -111,6 +113,7 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
         if (type === 'delete') end('the folder is gone');
       } else {
         const found = await findAt(path);
+        if (found === 'gone' && (await hasOtherDrive())) return end(OTHER_DRIVE);
         report(path, found);
         if (found !== 'folder') notFolders.push(path);
         else if (type === 'create') noteArrival(path);
@@ -157,9 +160,13 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   async function checkDrive(): Promise<void> {
     const state = await probeSourceRoot(root, { fresh: true });
     if (state === 'missing' || state === 'notMounted') end(`its drive is ${state}`);
-    if (state !== 'ok' || isOver) return;
+    if (state === 'ok' && !isOver && (await hasOtherDrive())) end(OTHER_DRIVE);
+  }
+
+  /** The folder at which a drive was mounted stays, without its files, and lies on the disk around it. */
+  async function hasOtherDrive(): Promise<boolean> {
     const stats = await lstat(realRoot).catch(() => undefined);
-    if (stats && stats.dev !== device) end('another drive is in its place');
+    return stats !== undefined && stats.dev !== device;
   }
 
   const pulse = setInterval(checkDrive, PULSE_MS).unref();

@@ -51,9 +51,13 @@ it.each([
   expect(ffmpegSlotCount(cpuCount)).toBe(slots);
 });
 
-it('tells why a program failed, not how it was built', async () => {
+it('tells why a program failed, not how it was built or what it found in the file', async () => {
   await expect(spawnPromise(FFMPEG_BIN, ['-i', broken])).rejects.toThrow(
     /^\S+ exited with code 1\nstderr: .*Invalid data found/s,
+  );
+  const nowhere = join(folder, 'none', 'copy.mp4');
+  await expect(spawnPromise(FFMPEG_BIN, ['-i', clip, nowhere])).rejects.toThrow(
+    `stderr: ${nowhere}: No such file or directory`,
   );
   await expect(spawnPromise(join(folder, 'none'), [])).rejects.toThrow(/none spawn error: .*ENOENT/);
 });
@@ -113,5 +117,9 @@ describe('frames', () => {
   it('that cannot be taken are a failure, or left out of several', async () => {
     await expect(extractFrame(clip, join(folder, 'late.jpg'), 60)).rejects.toThrow('No frame at 60 s');
     expect(await extractKeyframes(broken)).toEqual([]);
+  });
+
+  it.runIf(process.platform === 'linux')('that find no room are a failure', async () => {
+    await expect(extractFrame(clip, '/dev/full')).rejects.toThrow('no space left');
   });
 });

@@ -64,15 +64,17 @@ export async function spawnLong(program: string, args: readonly string[]): Promi
 }
 
 async function run(program: string, args: readonly string[], timeout: number): Promise<Buffer> {
-  const { failure, code, stdout, stderr } = await runApart({ program, args, timeout });
+  // Else both begin with their version and all that they find in the file, and the reason of a failure stands last.
+  const { failure, code, stdout, stderr } = await runApart({
+    program,
+    args: ['-v', 'error', ...args],
+    timeout,
+  });
   if (failure !== undefined) throw new Error(`${program} spawn error: ${failure}`);
-  if (code !== 0) throw new Error(`${program} exited with code ${code}\nstderr: ${reasonIn(stderr)}`);
+  if (code !== 0) {
+    throw new Error(`${program} exited with code ${code}\nstderr: ${stderr.slice(0, SHOWN_ERROR_LENGTH)}`);
+  }
   return stdout;
-}
-
-/** FFmpeg greets with its version and build options, which alone would fill what is shown of its errors. */
-function reasonIn(errorOutput: string): string {
-  return errorOutput.replace(/^ff\w+ version .*\n(?: {2}.*\n)*/, '').slice(0, SHOWN_ERROR_LENGTH);
 }
 
 /** The program that ships with Corvalo, or else the bare name, which the system looks up when it is run. */

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
+import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { debugLog } from '../../lib/logger/debug-log';
-import { FFMPEG_BIN, spawnPromise, videoInput, withFfmpegSlot } from './ffmpeg';
+import { FFMPEG_BIN, spawnForBytes, videoInput, withFfmpegSlot } from './ffmpeg';
 import { probeVideoInfo } from './video-probe';
 
 /**
@@ -15,18 +15,20 @@ export async function extractFrame(
   size = 256,
   signal?: AbortSignal,
 ): Promise<void> {
-  await withFfmpegSlot(async () => {
+  const picture = await withFfmpegSlot(async () => {
     signal?.throwIfAborted();
-    await spawnPromise(FFMPEG_BIN, [
+    return spawnForBytes(FFMPEG_BIN, [
       ...['-threads', '1'],
       ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
       ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
       ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease`],
-      ...['-q:v', '4', '-update', '1', '-y', outputPath],
+      ...['-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2pipe', '-'],
     ]);
   });
   // A position behind the last frame is no failure to FFmpeg.
-  if (!existsSync(outputPath)) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
+  if (picture.length === 0) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
+  // To a full disk FFmpeg would write an empty file, and call that a success.
+  await writeFile(outputPath, picture);
 }
 
 /**
@@ -44,6 +46,7 @@ export async function extractKeyframes(videoPath: string, count = 5, size = 768)
       frames.push(output);
     } catch (error) {
       debugLog('ffmpeg', `Keyframe ${i}/${count} failed:`, error);
+      await rm(output, { force: true }).catch(() => {});
     }
   }
   return frames;

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -92,3 +92,23 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(await render(path)).toEqual(await look(await sharp(marked).autoOrient().toBuffer()));
   },
 );
+
+it.each([
+  ['jpg', 'jpeg'],
+  ['png', 'jpeg'],
+  ['webp', 'webp'],
+  ['png', 'png'],
+  ['tif', 'tiff'],
+] as const)('outlives a .%s that gets shorter while it is drawn (%s)', async (extension, format) => {
+  const [large, small] = [join(folder, `large.${extension}`), join(folder, 'small.png')];
+  const noise = { type: 'gaussian', mean: 128, sigma: 20 } as const;
+  const coarse = sharp({ create: { width: 1000, height: 750, channels: 3, background: 'grey', noise } });
+  await coarse.resize(4000, 3000).toFormat(format).toFile(large);
+  await drawing().toFile(small);
+  const drawn = renderPicture(large, 4000, {});
+  // Begun after it, and done long before it.
+  await renderPicture(small, 8, {});
+  truncateSync(large, 4000);
+  // If the image library has mapped the file, the system ends this process.
+  await drawn.catch(() => {});
+});

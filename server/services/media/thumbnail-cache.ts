@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { getAppDataDir } from '../../lib/app-data-dir';
@@ -55,7 +55,16 @@ function findThumb(key: string, isWanted: (sourceMtime: number) => boolean): str
   const row = prepared<{ source_mtime: number; thumb_path: string }>(
     'SELECT source_mtime, thumb_path FROM thumbnails WHERE source_path = ?',
   ).get(key);
-  return row && isWanted(row.source_mtime) && existsSync(row.thumb_path) ? row.thumb_path : null;
+  return row && isWanted(row.source_mtime) && isPicture(row.thumb_path) ? row.thumb_path : null;
+}
+
+/** On a full disk files are left that hold nothing. */
+function isPicture(thumbPath: string): boolean {
+  try {
+    return statSync(thumbPath).size > 0;
+  } catch {
+    return false;
+  }
 }
 
 /**
@@ -134,11 +143,13 @@ function writeEntries(entries: readonly CacheEntry[]): void {
 export function renameThumbnailSource(oldPath: string, newPath: string): void {
   const oldThumbPath = thumbPathOf(oldPath);
   if (oldThumbPath === undefined) return;
-  const thumbPath = prepareThumbFile(newPath);
+  let thumbPath = oldThumbPath;
   try {
+    thumbPath = prepareThumbFile(newPath);
     renameSync(oldThumbPath, thumbPath);
   } catch {
-    // The picture is gone, and is made again when it is asked for.
+    // The picture is gone, and is made again when it is asked for. Or the disk has no room for its new folder: then it
+    // stays where it is.
   }
   prepared('UPDATE thumbnails SET source_path = ?, thumb_path = ? WHERE source_path = ?').run(
     newPath,

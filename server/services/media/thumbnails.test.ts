@@ -15,6 +15,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { RunLostError, runApart } from '../../lib/apart/run-apart';
+import { getAppDataDir } from '../../lib/app-data-dir';
 import { closeDatabase, getDb } from '../storage/database';
 import { deleteSetting, setSetting } from '../storage/settings';
 import { FFMPEG_BIN, FFPROBE_BIN, ffmpegSlotCount, spawnPromise, withFfmpegSlot } from './ffmpeg';
@@ -117,6 +118,9 @@ describe('pictures', () => {
     expect(findOfflineThumbnailSync(photo, 2048)).toBe(thumb);
     await generateThumbnail(photo);
     expect(await findCachedThumbnail(photo)).toBe(thumb);
+    // As a full disk has left it.
+    writeFileSync(thumb, '');
+    expect(await findCachedThumbnail(photo)).toBeNull();
     rmSync(thumb);
     expect(await findCachedThumbnail(photo)).toBeNull();
     expect(existsSync(await generateThumbnail(photo))).toBe(true);
@@ -146,6 +150,8 @@ describe('pictures', () => {
     const missing = join(folder, 'missing.jpg');
     await expect(findCachedThumbnail(missing)).rejects.toMatchObject({ code: 'ENOENT' });
     await expect(generateThumbnail(missing)).rejects.toMatchObject({ code: 'ENOENT' });
+    // The system finds it, but gives nothing of it.
+    await expect(generateThumbnail(folder)).rejects.toMatchObject({ code: 'EISDIR' });
     expect(keys()).toEqual([]);
   });
 
@@ -271,6 +277,22 @@ describe('a file that gets another path', () => {
       expect(await sizeOf(findOfflineThumbnailSync(path)!)).toEqual([128, 256]);
     },
   );
+
+  it('leaves it where it is when a full disk has no room for a folder', async () => {
+    const [photo, moved, picture] = [await drawPhoto('stays.jpg'), 'moved.jpg', join(folder, 'picture')];
+    renameSync(await generateThumbnail(photo), picture);
+    getDb().prepare('UPDATE thumbnails SET thumb_path = ?').run(picture);
+    const cache = join(getAppDataDir(), '.thumbcache');
+    renameSync(cache, `${cache}-aside`);
+    writeFileSync(cache, '');
+    try {
+      renameThumbnailSource(photo, moved);
+    } finally {
+      rmSync(cache);
+      renameSync(`${cache}-aside`, cache);
+    }
+    expect(findOfflineThumbnailSync(moved)).toBe(picture);
+  });
 
   it('never shows what another file left behind under that path', async () => {
     const [moved, former] = [await drawPhoto('moved.jpg'), await drawPhoto('former.jpg')];

@@ -4,7 +4,13 @@ import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { reachDisk } from '../../../lib/reach-disk';
 import { renameWithRelease } from '../../../lib/rename-with-release';
-import { assertWritable, copyPermissions, realPlace, replaceOriginalFile } from '../replace-original';
+import {
+  assertUnchanged,
+  assertWritable,
+  copyPermissions,
+  realPlace,
+  replaceOriginalFile,
+} from '../replace-original';
 import { assertSameTrack, readTrack, type Track } from './track';
 
 /** What the library does around a new video. It stands above this room, so the caller hands these in. */
@@ -87,6 +93,10 @@ export async function writeStagedVideo(
     }
     await copyPermissions(output, original);
     await reachDisk(output);
+    // Of a clip that was written over meanwhile the copy may hold parts of both. One that has left its place is whole.
+    await assertUnchanged(videoPath, original).catch((error) => {
+      if (error.code !== 'ENOENT') throw error;
+    });
     const wanted = join(staging, basename(videoPath));
     const copy = await library.replaceAt(wanted, output, (path) => renameWithRelease(output, path));
     await library.copyMarks(videoPath, copy);

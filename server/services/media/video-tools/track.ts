@@ -29,7 +29,7 @@ type Look = Partial<
 /** Goes through the whole file, without decoding: the numbers in its head count hidden frames too. */
 export async function readTrack(videoPath: string): Promise<Track> {
   const answer = await spawnLong(FFPROBE_BIN, [
-    ...['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,flags'],
+    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,flags'],
     ...['-show_entries', `stream=sample_aspect_ratio,display_aspect_ratio,${Object.keys(COLOUR_OPTIONS)}`],
     ...['-of', 'json=compact=1', ...videoInput(videoPath)],
   ]);

@@ -22,6 +22,7 @@ import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { removeOpenDrafts } from '../../../lib/drafts';
+import { errorText } from '../../../lib/error-text';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { closeDatabase, getDb } from '../../storage/database';
 import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from '../ffmpeg';
@@ -439,6 +440,25 @@ it.each([
   await expect(staged).rejects.toThrow(why);
   expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
   expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+});
+
+it.each([
+  [
+    'written over',
+    (video: string) => writeFileSync(video, 'new'),
+    /^Another program has changed the file/,
+    [],
+  ],
+  ['moved away', (video: string) => rmSync(video), /^done$/, ['phone.mp4']],
+])('of a clip that is %s meanwhile only a whole copy stays', async (_how, change, outcome, copies) => {
+  const video = sample('phone.mp4');
+  const staged = writeStagedVideo(video, 'mute', library, {}, async (output, _dateArgs, { duration }) => {
+    copyFileSync(video, output);
+    change(video);
+    return duration;
+  });
+  expect(await staged.then(() => 'done', errorText)).toMatch(outcome);
+  expect(readdirSync(join(folder, 'mute'))).toEqual(copies);
 });
 
 it('takes a path for neither an address nor an option', async () => {

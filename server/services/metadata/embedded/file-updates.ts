@@ -1,5 +1,7 @@
 import { basename } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { UnwrittenFile } from '../../../../common/events';
+import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { normalizePath } from '../../../../common/paths';
 import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
@@ -28,7 +30,7 @@ import { callDraftMakers, dismissDraftMakers, draftPlaces, draftTexts } from './
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
-import { changedFields } from './text-tags';
+import { changedFields, FILE_FIELDS, pickTexts } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
 import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, saveNote } from './write-notes';
 
@@ -56,13 +58,15 @@ export function saveForFiles(entries: readonly MetadataEntry[]): void {
     });
     saveMetadataCacheBatch(entries);
     const noteOf = entries.length > 1 ? noteReader() : readNote;
-    return entries.flatMap(({ filePath, metadata }, at) => {
+    const again = takeUpAgain(entries, rows, noteOf);
+    const edited = entries.flatMap(({ filePath, metadata }, at) => {
       const saved = toWritableMetadata(metadata);
       const changed = changedFields(toWritableMetadata(rows[at]!), saved);
       if (changed.length === 0) return [];
       if (!isVideoFile(filePath)) noteEdit(filePath, { changed, typed: typed[at]!, saved }, noteOf(filePath));
       return [filePath];
     });
+    return [...again, ...edited];
   });
   // Waits for another program that writes at this moment, instead of failing half-way.
   const changed = save.immediate();
@@ -71,6 +75,26 @@ export function saveForFiles(entries: readonly MetadataEntry[]): void {
     entries.map(({ filePath }) => filePath),
   );
   beginUpdates(changed);
+}
+
+/**
+ * Whoever enters a text again wants it in the files that were given up. Whoever sets a mark does not: another program may
+ * have written a better text since.
+ */
+function takeUpAgain(
+  entries: readonly MetadataEntry[],
+  rows: readonly ImageMetadata[],
+  noteOf: typeof readNote,
+): string[] {
+  const notes = entries.flatMap(({ filePath }) => noteOf(filePath) ?? []).filter((note) => note.isGivenUp);
+  if (notes.length === 0 || entries.some(({ metadata }, at) => changesMarks(rows[at]!, metadata))) return [];
+  for (const { isGivenUp: _, ...note } of notes) saveNote(note);
+  return notes.map(({ path }) => path);
+}
+
+function changesMarks(stored: ImageMetadata, edited: ImageMetadata): boolean {
+  const [before, after] = [toWritableMetadata(stored), toWritableMetadata(edited)];
+  return !isDeepStrictEqual({ ...before, ...pickTexts(after, FILE_FIELDS) }, after);
 }
 
 /**

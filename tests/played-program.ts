@@ -315,6 +315,7 @@ export async function startProgram({ loadModel, onInquiry, onRun }: Outside, lib
   return {
     pages,
     isReady,
+    hasTexts: (path: string) => textsOf(path).title !== '',
     saveTexts,
     rest,
     pass,

@@ -196,10 +196,12 @@ function tearDown(run: Run<Batch>, completedFiles: number): void {
   tellOfBatch(run, { status: 'batch_done', completedFiles, ...(stopped && { stopped }) });
   clearPendingConsent();
   setActiveBatchId(null);
+  // The end of the run ends the streams of those who follow it.
+  const end = endOf(run);
   if (run.end() !== 'own') return;
   import('./unload').then(({ unloadOllamaModels }) => unloadOllamaModels()).catch(() => {});
   try {
-    reporter.end(endOf(run));
+    reporter.end(end);
   } finally {
     batchEnded?.();
   }
@@ -211,5 +213,5 @@ function endOf({ signal, state: { failure, lastError, described, undescribed } }
   const error = failure ?? (described.size === 0 ? lastError : undefined);
   return error === undefined
     ? { outcome: 'completed', undescribed }
-    : { outcome: 'failed', undescribed, error };
+    : { outcome: 'failed', undescribed, error, endsJob: failure !== undefined && listeners > 0 };
 }

@@ -24,7 +24,16 @@ import { BATCH_HOLDER } from '../core/batch-state';
 export type BatchEnd =
   | { outcome: 'stopped' }
   | { outcome: 'completed'; undescribed: string[] }
-  | { outcome: 'failed'; undescribed: string[]; error: string };
+  | {
+      outcome: 'failed';
+      undescribed: string[];
+      error: string;
+      /**
+       * The AI has failed, not its photos, and a page shows it to somebody. With nobody there, each part of a job is
+       * tried: the model may be back by then.
+       */
+      endsJob: boolean;
+    };
 
 export interface Reporter {
   frame(frame: BatchProgress): void;
@@ -53,11 +62,10 @@ export function createReporter(stepId: string | undefined, { withStepEvents = fa
         return;
       }
       const { undescribed } = end;
-      const error = end.outcome === 'failed' ? end.error : undefined;
-      onTaskFinished('ai', error, stepId, { undescribed });
+      onTaskFinished('ai', end.outcome === 'failed' ? end.error : undefined, stepId, { undescribed });
       if (!stepId) return;
-      if (error === undefined) onStepCompleted(stepId, undescribed);
-      else onStepError(stepId, error, undescribed);
+      if (end.outcome === 'completed') onStepCompleted(stepId, undescribed);
+      else onStepError(stepId, end.error, undescribed, end.endsJob);
     },
   };
 }

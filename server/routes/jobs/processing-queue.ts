@@ -14,6 +14,7 @@ import {
   clearFinished,
   getTask,
   listTasks,
+  readTasks,
   updateTaskStatus,
 } from '../../services/status-controller/queue/processing-queue';
 import { asSent } from './jobs-body';
@@ -21,7 +22,7 @@ import { asSent } from './jobs-body';
 export const processingQueueRoutes = new Router();
 
 processingQueueRoutes.get('/api/processing/queue', (ctx) => {
-  ctx.body = { tasks: listTasks() };
+  ctx.body = { tasks: readTasks() };
 });
 
 processingQueueRoutes.post('/api/processing/queue', (ctx) => {

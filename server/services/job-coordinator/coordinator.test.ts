@@ -430,9 +430,21 @@ describe('stopping', () => {
     addTask({ type: 'getty', folder: '/p', batchGroup: 'job-gone' });
     expect([running, queued].map((task) => cancelQueuedStepForLegacyTask(task!))).toEqual([false, true]);
     expect(stepsOf(job).slice(2)).toEqual(['ai stopped', 'adobe error', 'ai queued', 'adobe pending']);
-    expect(cardOf('adobe', 'stopped').leftBehind).toEqual({ files: queued?.files, stopped: true });
+    expect(cardOf('adobe', 'error').leftBehind).toEqual({ files: queued?.files, stopped: false });
     expect([cancelAgencyQueuedSteps('adobe'), cancelAgencyQueuedSteps('ai')]).toEqual([2, 1]);
     expect(listTasks().map(({ batchGroup }) => batchGroup)).toEqual([job.id, 'bg-1', job.id]);
+  });
+
+  test('a photo that is taken out of the queue of Auto stays behind alone', () => {
+    ai(['busy.jpg']);
+    const files = namesOf(3);
+    for (const file of files) createJob({ intent: 'auto-watch', folder: '/p', files: [`/p/${file}`] });
+    const { job } = tavik(files);
+    const [, second] = listTasks(({ status }) => status === 'queued');
+    cancelQueuedStepForLegacyTask(second!);
+    while (runs.active.has('ai')) endRun('ai');
+    expect([stepsOf(job), runs.active.get('adobe')?.files]).toEqual([['adobe running'], ['0.jpg', '2.jpg']]);
+    expect(cardOf('adobe', 'running').leftBehind?.files).toEqual(['1.jpg']);
   });
 
   test.each<[string, (other: Job) => void]>([

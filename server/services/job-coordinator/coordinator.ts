@@ -1,12 +1,12 @@
-import { isTerminal, type StepProgress } from '../../../common/jobs/jobs';
+import { isTerminal, type Job, type StepProgress } from '../../../common/jobs/jobs';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
-import { deleteStoppedJob, endStep } from './endings';
-import { promotePendingSteps, tick } from './pass';
-import { stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { deleteStoppedJob, endStep, endSteps } from './endings';
+import { pathsForAi, promotePendingSteps, tick } from './pass';
+import { giveUpLegacyTasks, stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
@@ -36,12 +36,31 @@ export function onStepCompleted(stepId: string, undescribed: readonly string[] =
   tick();
 }
 
-/** With a list of the `undescribed`, what waits for the others goes on. */
-export function onStepError(stepId: string, error: string, undescribed?: readonly string[]): void {
+/**
+ * With a list of the `undescribed`, what waits for the others goes on. `endsJob`: all AI work of the job would fail the
+ * same way.
+ */
+export function onStepError(
+  stepId: string,
+  error: string,
+  undescribed?: readonly string[],
+  endsJob = false,
+): void {
   if (isSuspended()) return;
   const step = getStepHead(stepId);
-  if (step && !isTerminal(step.status)) endStep(step, { status: 'error', error }, undescribed);
+  if (step && !isTerminal(step.status)) {
+    endStep(step, { status: 'error', error }, undescribed);
+    if (endsJob) giveUpAiWork(getJob(step.jobId)!, error);
+  }
   tick();
+}
+
+/** Each further try may take minutes. What has its texts by now is sent all the same. */
+function giveUpAiWork(job: Job, error: string): void {
+  const steps = getStepsForJob(job.id).filter(({ type, status }) => type === 'ai' && status === 'queued');
+  const undescribed = new Map(steps.map((step) => [step.id, pathsForAi(step, job)]));
+  giveUpLegacyTasks(undescribed, error);
+  endSteps(steps, { status: 'error', error }, [...undescribed.values()].flat());
 }
 
 /**

@@ -19,18 +19,27 @@ import {
 
 export const ROWS_PER_TURN = 1000;
 
-/** `undescribed` are the files that an AI step has left without texts. */
-export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly string[]): void {
+/** `undescribed` are the files that AI steps have left without texts. */
+export function endSteps(steps: readonly StepHead[], end: StepEnd, undescribed?: readonly string[]): void {
   const error = end.status === 'error' ? end.error : undefined;
+  // What had waited for a stopped step has ended with the stop. What waits by now was asked for later.
+  const awaited = steps.filter(({ type, status }) => type === 'ai' && status !== 'stopping');
   inTransaction(() => {
-    updateStepStatus(step.id, end.status, error);
-    forgetDescribed(step.id);
-    // What had waited for a stopped step has ended with the stop. What waits by now was asked for later.
-    if (step.type === 'ai' && step.status !== 'stopping') settleDependents([step], end, undescribed);
+    for (const { id } of steps) {
+      updateStepStatus(id, end.status, error);
+      forgetDescribed(id);
+    }
+    settleDependents(awaited, end, undescribed);
   });
-  // The card of a run that came to its end stays on the page; that of a stopped one goes.
-  removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
-  emitStepEnd(step, end);
+  for (const step of steps) {
+    // The card of a run that came to its end stays on the page; that of a stopped one goes.
+    removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
+    emitStepEnd(step, end);
+  }
+}
+
+export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly string[]): void {
+  endSteps([step], end, undescribed);
 }
 
 /** For a job whose steps are all over. */

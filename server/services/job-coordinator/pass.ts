@@ -36,10 +36,17 @@ import {
 const ROUNDS_PER_TURN = 4;
 const RETRY_MS = 5000;
 
+/** The jobs that were cut off by the end of the program, until the user says whether they go on. */
+let heldBack: ReadonlySet<string> = new Set();
 let isPassing = false;
 let isWanted = false;
 let willGoOn = false;
 let retry: NodeJS.Timeout | undefined;
+
+/** These, and no others any more. */
+export function holdBackJobs(ids: readonly string[]): void {
+  heldBack = new Set(ids);
+}
 
 /**
  * The pass: promotes what has waited, starts one step of each free type, finishes jobs. It has no timer; whoever
@@ -107,7 +114,7 @@ function goOn(): void {
 
 /** Queues the steps whose dependency is done, and fails those whose dependency ended otherwise. */
 export function promotePendingSteps(): void {
-  const due = getDuePendingSteps();
+  const due = getDuePendingSteps().filter(({ jobId }) => !heldBack.has(jobId));
   if (due.length === 0) return;
   const isInAiWork = aiWorkCheck();
   inTransaction(() => {
@@ -130,7 +137,7 @@ function startNext(type: TaskType): void {
   }
   const refusal = takePortalRefusal(type);
   if (refusal) cancelQueuedSubmitSteps(type, refusal);
-  const step = nextQueued(type);
+  const step = nextQueued(type, heldBack);
   if (!step) return;
   try {
     claimAndExecute(step, getJob(step.jobId)!);
@@ -156,7 +163,8 @@ function claimAndExecute(step: JobStep, job: Job): void {
   else executor.startSubmissionPipeline(id, type, job.folder, files, job.options);
 }
 
-function pathsForAi({ id: stepId, files }: JobStep, { intent, folder }: Job): string[] {
+/** What a step would have the AI describe now. */
+export function pathsForAi({ id: stepId, files }: JobStep, { intent, folder }: Job): string[] {
   const all = files.map((file) => (isAbsoluteEntry(file) ? file : join(folder, file)));
   const paths = withoutDescribed(stepId, all);
   // Only who asks for nothing but AI work wants new texts for a file that has some.

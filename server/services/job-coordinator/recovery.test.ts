@@ -322,17 +322,20 @@ test('a run that was being stopped when the program ended is not resumed, but wh
   expect([getJob(stopped.id), stepsOf(again)]).toEqual([undefined, ['adobe running']]);
 });
 
-test('discarding stops what has started meanwhile, and fails who relied on it', () => {
+test('new work starts nothing that was cut off before the answer, and waits only for texts from it', () => {
   addScheduleRow('/p/fired.jpg');
   const jobs = [submit('fired.jpg'), tavik(namesOf(51))];
   endRun('ai');
   restart();
+  submit('due.jpg');
+  createJob({ intent: 'auto-watch', folder: '/p', files: ['/p/new.jpg'] });
   const relying = createJob({ intent: 'tavik-submit', agency: 'getty', folder: '/p', files: ['50.jpg'] });
+  endAllRuns();
+  expect(stepsOf(relying)).toEqual(['getty pending']);
   expect(discardInterruptedJobs()).toBe(2);
-  expect(runs.started.map(({ askedToStop }) => askedToStop)).toEqual([true, true]);
+  expect(runs.started.map(({ files }) => files)).toEqual([['due.jpg'], [join('/p/new.jpg')]]);
   expect(scheduleRows()).toEqual([['error', 'Submission failed', null]]);
   expect(getStepsForJob(relying.id)).toMatchObject([{ error: 'dependency failed' }]);
-  endAllRuns();
   expect(jobs.map(({ id }) => getJob(id))).toEqual([undefined, undefined]);
 });
 

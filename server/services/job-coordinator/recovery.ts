@@ -1,5 +1,5 @@
 import { groupBy } from '../../../common/group-by';
-import { holdsType, type InterruptedJob, isTerminal, type Job } from '../../../common/jobs/jobs';
+import { type InterruptedJob, isTerminal, type Job } from '../../../common/jobs/jobs';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import {
   discardRequests,
@@ -10,7 +10,7 @@ import {
 import { stopJobs } from './coordinator';
 import { forgetDescribedOfGoneSteps } from './described-files';
 import { endStep } from './endings';
-import { tick } from './pass';
+import { holdBackJobs, tick } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
 import { wiring } from './setup';
 import {
@@ -30,7 +30,7 @@ import {
 
 let interrupted: Job[] = [];
 
-/** Starts nothing. That is left to the user's answer, or to the first pass for any other reason. */
+/** Starts nothing. That is left to the user's answer. */
 export function recoverOnStartup(): void {
   for (const step of getHoldingSteps()) {
     if (step.status === 'stopping') endStep(step, { status: 'stopped' });
@@ -39,6 +39,7 @@ export function recoverOnStartup(): void {
   interrupted = getActiveJobs().filter(({ id }) =>
     getStepHeads(id).some(({ status }) => !isTerminal(status)),
   );
+  holdBackJobs(interrupted.map(({ id }) => id));
   for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
@@ -46,8 +47,8 @@ export function recoverOnStartup(): void {
   clearFinishedJobs();
   forgetDescribedOfGoneSteps();
   recoverTasks();
-  // Nothing could start, but a job may only have lacked its end.
-  if (interrupted.length === 0) tick();
+  // A job may only have lacked its end.
+  tick();
 }
 
 /** With the work that pages had queued by themselves. Auto makes a job of each photo, and they are told by folder. */
@@ -71,7 +72,7 @@ export function resumeInterruptedJobs(): void {
   tick();
 }
 
-/** Tells how many jobs go. One that has started meanwhile is stopped, and goes when its run has ended. */
+/** Tells how many jobs go. */
 export function discardInterruptedJobs(): number {
   const requests = discardRequests();
   const ids = clearInterruptedJobs().filter((id) => getJob(id));
@@ -80,7 +81,7 @@ export function discardInterruptedJobs(): number {
   // Fails the steps of other jobs that wait for these, while they are still there to be seen.
   tick();
   inTransaction(() => {
-    for (const id of ids) if (!getStepHeads(id).some(({ status }) => holdsType(status))) deleteJob(id);
+    for (const id of ids) deleteJob(id);
   });
   wiring().broadcast();
   return ids.length + requests;
@@ -90,5 +91,6 @@ export function discardInterruptedJobs(): number {
 function clearInterruptedJobs(): string[] {
   const ids = interrupted.map(({ id }) => id);
   interrupted = [];
+  holdBackJobs([]);
   return ids;
 }

@@ -188,14 +188,15 @@ export function getPendingSubmitAgencies(): TrackedAgency[] {
 
 /**
  * AI goes by the place in the job, so that the single files of a watched folder do not wait behind a long job.
- * An agency takes its jobs in the order in which they came.
+ * An agency takes its jobs in the order in which they came. Those that are held back are passed over.
  */
-export function nextQueued(type: TaskType): JobStep | undefined {
+export function nextQueued(type: TaskType, heldBack: Iterable<string> = []): JobStep | undefined {
   const order = type === 'ai' ? 'seq, s.rowid' : 'j.created_at, j.rowid, seq, s.id';
   const next = prepared<{ id: string }>(
     `SELECT s.id FROM job_steps s JOIN jobs j ON j.id = job_id
-     WHERE s.status = 'queued' AND type = ? AND j.status = 'running' ORDER BY ${order} LIMIT 1`,
-  ).get(type);
+     WHERE s.status = 'queued' AND type = ? AND j.status = 'running'
+       AND j.id NOT IN (SELECT value FROM json_each(?)) ORDER BY ${order} LIMIT 1`,
+  ).get(type, JSON.stringify([...heldBack]));
   return next && getStep(next.id);
 }
 

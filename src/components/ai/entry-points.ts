@@ -1,12 +1,10 @@
 import { useMemo } from 'react';
-import type { ChosenFiles } from '../../../common/library/file-numbers';
 import type { EnrichedFile } from '../../../common/library/records';
 import { aiEnqueueScopeForTab, filesNeedingAi, filesNotInAiWork } from '../../lib/agencies/work-scope';
 import { cloudKeysInUse } from '../../lib/ai/providers/cloud-keys';
 import { fetchAiHintsDefaults } from '../../lib/ai/requests';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { filesAsStored } from '../../lib/files/files-as-stored';
-import { numbersOf } from '../../lib/files/numbers';
 import { parentFolderOf } from '../../lib/files/paths';
 import { canUseCredentials } from '../../lib/settings/credentials';
 import { createStore } from '../../lib/view/store';
@@ -14,7 +12,6 @@ import {
   type AiDispatch,
   type EnqueueOptions,
   enqueueAi,
-  startAiWork,
   useActiveAiPaths,
 } from '../../processing/ai/enqueue';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
@@ -27,15 +24,19 @@ import { sortByProcess } from '../workspace/state/work';
 type Files = readonly EnrichedFile[];
 
 /** Resolves to the paths that were queued. Those that the AI has already are left out. */
-export async function generateFiles(files: Files, options?: EnqueueOptions): Promise<string[]> {
+export async function generateFiles(
+  files: Files,
+  options?: EnqueueOptions,
+  { leftTab, selectedFolder } = screen.get(),
+): Promise<string[]> {
   if (blockUnavailableFiles(files) || !(await canUseCredentials(cloudKeysInUse()))) return [];
-  const { leftTab, selectedFolder } = screen.get();
   return enqueueAi(filesNotInAiWork(files), aiEnqueueScopeForTab(leftTab, selectedFolder), options);
 }
 
-/** What was typed a moment ago may have completed some of them. */
+/** What was typed a moment ago may have completed some of them. Another folder may be open when that is known. */
 export async function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
-  return generateFiles(filesNeedingAi(await filesAsStored(filesNeedingAi(files))), options);
+  const pressedOn = screen.get();
+  return generateFiles(filesNeedingAi(await filesAsStored(filesNeedingAi(files))), options, pressedOn);
 }
 
 const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };
@@ -57,8 +58,8 @@ export function useEditorDispatch(): AiDispatch {
   return useMemo(() => ({ run: (files) => generateFiles(files), activePaths }), [activePaths]);
 }
 
-interface HintsRequest extends ChosenFiles {
-  files: string[];
+interface HintsRequest {
+  files: Files;
   folder: string;
   defaultKeywords: string;
 }
@@ -73,21 +74,20 @@ export async function askForHints(files: Files): Promise<void> {
   if (!folder) return;
   await flushPendingSettingWrites();
   const defaultKeywords = await fetchAiHintsDefaults(folder);
-  const paths = files.map(({ path }) => path);
-  hints.set({ request: { files: paths, numbers: numbersOf(files), folder, defaultKeywords } });
+  hints.set({ request: { files, folder, defaultKeywords } });
 }
 
 /**
  * A changed text takes the place of the keywords of all the files' folders, also when it is empty. One that is left
- * as it was offered replaces none: search hits lie in several folders.
+ * as it was offered replaces none: search hits lie in several folders. While somebody types, the AI may describe some.
  */
 export async function generateWithHints(
-  { folder, files, numbers, defaultKeywords }: HintsRequest,
+  { folder, files, defaultKeywords }: HintsRequest,
   keywords: string,
 ): Promise<void> {
   hints.set({ request: null });
   const keywordsOverride = keywords === defaultKeywords ? undefined : keywords;
   if (!(await canUseCredentials(cloudKeysInUse()))) return;
-  sortByProcess();
-  await startAiWork([{ folder, files, numbers, keywordsOverride }]);
+  const options = { ...SORTED, keywordsOverride };
+  await enqueueAi(await filesAsStored(files), { groupByFolder: false, folder }, options);
 }

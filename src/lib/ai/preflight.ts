@@ -17,14 +17,14 @@ let checks = 0;
 
 /**
  * Asks whether the AI can run now. The server starts a local model for it, which may take minutes. Never throws: a
- * failure becomes the page's dialog.
+ * failure becomes the page's dialog. No answer is none when the server `hasWork`: it goes on, and its card tells how.
  */
-export async function checkPreflight(): Promise<boolean> {
+export async function checkPreflight(hasWork = async () => false): Promise<boolean> {
   const check = ++checks;
   preflight.set({ starting: true, failure: null });
-  const result = await fetchJson<PreflightResult>('/api/ai/preflight', { method: 'POST' }).catch(() => ({
-    ok: false,
-  }));
+  const result = await fetchJson<PreflightResult>('/api/ai/preflight', { method: 'POST' }).catch(
+    async () => ({ ok: await hasWork() }),
+  );
   // A failure is always shown, or somebody's work would be dropped without a word.
   preflight.set({ ...(check === checks && { starting: false }), ...(!result.ok && { failure: result }) });
   return result.ok;

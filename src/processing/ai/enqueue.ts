@@ -1,16 +1,17 @@
 import { useMemo, useSyncExternalStore } from 'react';
+import { groupBy } from '../../../common/group-by';
 import type { EnrichedFile } from '../../../common/library/records';
 import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../../lib/agencies/work-scope';
 import { checkPreflight } from '../../lib/ai/preflight';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
-import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
+import { numbersOf } from '../../lib/files/numbers';
 import { type AddTaskOptions, addTask } from '../tasks/starting';
 import { isFinished } from '../tasks/task';
-import { allTasks, deleteTasks, ofAllTasks, taskStore } from '../tasks/task-store';
+import { allTasks, deleteTasks, findTask, ofAllTasks, taskStore } from '../tasks/task-store';
 
 /* How files are handed to the AI when no submission follows. */
 
-export interface EnqueueOptions {
+export interface EnqueueOptions extends Pick<AddTaskOptions, 'keywordsOverride'> {
   /** Called before the first task is added. */
   onBeforeEnqueue?: (paths: string[]) => void;
   /** Leaves what somebody has written. */
@@ -32,11 +33,11 @@ interface AiRequest extends AddTaskOptions {
  * The server hears at once what is asked for, so that all that is to wait for it does, and the first batch loads the
  * model. That may take minutes, in which the page asks whether the AI can run and shows the answer. Resolves to that.
  */
-export async function startAiWork(requests: readonly AiRequest[]): Promise<boolean> {
+async function startAiWork(requests: readonly AiRequest[]): Promise<boolean> {
   // The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown.
   await flushPendingSettingWrites();
   const added = Promise.all(requests.map(({ folder, ...options }) => addTask('ai', folder, options)));
-  const canRun = await checkPreflight();
+  const canRun = await checkPreflight(async () => !(await added).flat().some(findTask));
   if (!canRun) {
     const unknown = new Set((await added).flat());
     // No batch will ever end them.
@@ -45,25 +46,32 @@ export async function startAiWork(requests: readonly AiRequest[]): Promise<boole
   return canRun;
 }
 
-/** Resolves to the paths that were queued, or to none when the AI cannot run. */
+/**
+ * Resolves to the paths that were queued, or to none when the AI cannot run. It replaces the texts that are shown now.
+ * What a photo without any gets until its turn comes, perhaps from another program, is left.
+ */
 export async function enqueueAi(
-  files: readonly ChosenFile[],
+  files: readonly EnrichedFile[],
   scope: FolderGrouping,
-  { onBeforeEnqueue, onlyMissing }: EnqueueOptions = {},
+  { onBeforeEnqueue, onlyMissing, keywordsOverride }: EnqueueOptions = {},
 ): Promise<string[]> {
-  const groups = groupPathsByFolder(
-    files.map(({ path }) => path),
-    scope,
-  );
-  const paths = groups.flatMap((group) => group.files);
+  const numbers = numbersOf(files);
+  const requests = groupBy(files, (file) => onlyMissing || !showsTexts(file)).flatMap(([isAdding, alike]) => {
+    const paths = alike.map(({ path }) => path);
+    const wanted = { numbers, keywordsOverride, onlyMissing: isAdding };
+    return groupPathsByFolder(paths, scope).map((group) => ({ ...group, ...wanted }));
+  });
+  const paths = requests.flatMap((request) => request.files);
   if (paths.length === 0) return [];
   onBeforeEnqueue?.(paths);
-  const numbers = numbersOf(files);
-  const canRun = await startAiWork(groups.map((group) => ({ ...group, numbers, onlyMissing })));
-  return canRun ? paths : [];
+  return (await startAiWork(requests)) ? paths : [];
 }
 
-export function enqueueByFolder(files: readonly ChosenFile[], options?: EnqueueOptions) {
+/** What the AI is writing just now, or has written since the folder was read, is known before its texts are. */
+const showsTexts = ({ processingState, metadataComplete, title, description, keywords }: EnrichedFile) =>
+  processingState === 'processing' || metadataComplete || Boolean(title || description || keywords.length);
+
+export function enqueueByFolder(files: readonly EnrichedFile[], options?: EnqueueOptions) {
   return enqueueAi(files, { groupByFolder: true, folder: null }, options);
 }
 

@@ -63,8 +63,9 @@ export function bridgePromotedStep(step: JobStep, job: Job): void {
 
 /** A step that waits for AI work has no card yet on which it could tell what it has lost. */
 export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
-  const before = leftBehind.get(stepId)?.files ?? [];
-  leftBehind.set(stepId, { ...lost, files: [...before, ...lost.files] });
+  const before = leftBehind.get(stepId);
+  const files = [...(before?.files ?? []), ...lost.files];
+  leftBehind.set(stepId, { ...lost, files, reason: lost.reason || before?.reason });
   const why = lost.stopped ? 'was stopped' : `failed (${lost.reason || 'no reason'})`;
   debugLog('jobs', `step ${stepId} goes without ${lost.files.join(', ')}: the AI work on them ${why}`);
 }
@@ -102,6 +103,16 @@ export function stopLegacyTaskForStep(step: StepHead): void {
   const task = taskOf(step, ['queued']);
   if (task) updateTaskStatus(task.id, 'stopped');
   removeLegacyTaskForStep(step);
+}
+
+/** For AI work that is not even tried. Submissions that pages have queued leave behind what it has `undescribed`, by step. */
+export function giveUpLegacyTasks(undescribed: ReadonlyMap<string, readonly string[]>, error: string): void {
+  for (const { id, stepId = '' } of listTasks(({ status }) => status === 'queued')) {
+    const files = undescribed.get(stepId);
+    if (!files) continue;
+    updateTaskStatus(id, 'error', error, files);
+    removeTask(id);
+  }
 }
 
 export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): void {

@@ -11,11 +11,11 @@ import { stopLegacyTaskForStep } from './legacy-bridge';
 
 /**
  * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. Submissions
- * that wait for AI work end with it, and their cards say so.
+ * that wait for AI work leave its files behind; only a stop ends them.
  */
 export function cancelQueuedStepForLegacyTask(
   { id, stepId }: ProcessingQueueTask,
-  end: 'stopped' | 'error' = 'stopped',
+  end: 'stopped' | 'error' = 'error',
 ): boolean {
   if (!removeTask(id)) return false;
   const step = stepId ? getStep(stepId) : undefined;

@@ -10,6 +10,7 @@ import {
   listTasks,
   markFileCompleted,
   onTaskFinished,
+  readTasks,
   removeTask,
   repointTasks,
   setCurrentFile,
@@ -107,13 +108,18 @@ test('finished tasks of a batch stay for the next one of it, and while the AI ha
   expect(left()).toEqual([undefined]);
 });
 
-test('a card that names what was left behind stays until work begins that was asked for later', () => {
+test('a card that names what was left behind stays until it was read, and work begins that was asked for later', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   const lost = { files: ['a.jpg'] };
   const { createdAt } = addTask({ type: 'adobe', folder: '/p', status: 'error', leftBehind: lost });
-  for (const [askedAt, count] of [
-    [createdAt - 1, 2],
-    [createdAt, 1],
+  for (const [askedAt, isRead, count] of [
+    [createdAt + 1, false, 2],
+    [createdAt - 1, true, 2],
+    [createdAt, true, 1],
   ] as const) {
+    vi.setSystemTime(createdAt + 1);
+    if (isRead) readTasks();
     const { id } = addTask({ type: 'adobe', folder: '/p', askedAt });
     expect(listTasks()).toHaveLength(count);
     updateTaskStatus(id, 'done');

@@ -25,6 +25,8 @@ type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
   > & { askedAt?: number };
 
 let counter = 0;
+/** By a page. */
+let lastReadAt = 0;
 
 /**
  * An AI task of a page loses the files for which a page has asked as much before. With none left it comes back "done"
@@ -50,12 +52,12 @@ export function addTask({
     debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
     if (files.length === 0) return { ...task, status: 'done' };
   }
-  // Finished cards stay as the progress of their batch, until other work of their type begins after it. What they name
-  // as left behind may not have been seen yet when that work had been asked for before.
+  // Finished cards stay as the progress of their batch, until other work of their type begins after it. Those that name
+  // what was left behind also stay until a page has read them, and that work was asked for later.
   if (!isTerminal(status) && !firstRecord((other) => other.type === type && !isTerminal(other.status))) {
     const isOver = ({ task: { batchGroup, leftBehind, createdAt: at }, lostAt = at }: TaskRecord) =>
       (!batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup))) &&
-      (!leftBehind || lostAt <= askedAt);
+      (!leftBehind || (lostAt <= askedAt && lostAt < lastReadAt));
     for (const record of allRecords()) if (record.task.type === type && isOver(record)) drop(record);
   }
   const keys = entries.map(({ key }) => key);
@@ -84,12 +86,21 @@ export function claimTask(id: string): boolean {
   return updateTaskStatus(id, 'running');
 }
 
-/** Any, but for a Stop that comes too late: a task that is over would hold its type again, in place of what runs. */
-export function updateTaskStatus(id: string, status: QueueTaskStatus, error?: string): boolean {
+/**
+ * Any, but for a Stop that comes too late: a task that is over would hold its type again, in place of what runs. Failed
+ * AI work has left all of its files `undescribed`, unless it says which.
+ */
+export function updateTaskStatus(
+  id: string,
+  status: QueueTaskStatus,
+  error?: string,
+  undescribed?: readonly string[],
+): boolean {
   const record = recordOf(id);
   if (!record) return false;
   if (status === 'stopping' && isTerminal(record.task.status)) return true;
-  setStatus(record, status, error, status === 'error' ? record.keys : []);
+  const failed = undescribed?.map(normalizePath) ?? (status === 'error' ? record.keys : []);
+  setStatus(record, status, error, failed);
   return true;
 }
 
@@ -177,6 +188,12 @@ export function clearFinished(): number {
 export function listTasks(fits?: (task: Readonly<ProcessingQueueTask>) => boolean): ProcessingQueueTask[] {
   const tasks = allRecords().map(({ task }) => task);
   return (fits ? tasks.filter(fits) : tasks).map((task) => ({ ...task }));
+}
+
+/** For a page, which shows what cards tell. */
+export function readTasks(): ProcessingQueueTask[] {
+  lastReadAt = Date.now();
+  return listTasks();
 }
 
 export function getTask(id: string): ProcessingQueueTask | undefined {

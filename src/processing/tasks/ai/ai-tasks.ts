@@ -298,12 +298,17 @@ function completeFile(batch: Batch, { currentFile: path, result, metadataComplet
 }
 
 /** The last batch of a request sums up all of them. A task without a group is its whole group. */
-function endBatch({ task, stoppedEarly, total }: Batch): void {
+function endBatch(batch: Batch): void {
+  const { task, stoppedEarly, total } = batch;
   const key = groupKeyOf(task);
   const isStillToCome = (other: ProcessingTask) =>
     other.type === 'ai' && other.status === 'queued' && groupKeyOf(other) === key;
-  if (stoppedEarly)
-    recordUnprocessed(recordOf(task), deleteTasks(isStillToCome, 'error').flatMap(fullPathsOf));
+  const rest = stoppedEarly ? deleteTasks(isStillToCome, 'error') : [];
+  if (rest.length > 0) {
+    // Who is offered the rest is offered the part that has failed, too. A small request has its card alone tell.
+    recordUnfinished(batch);
+    recordUnprocessed(recordOf(task), rest.flatMap(fullPathsOf));
+  }
   // The next one may have been started since this one's last event.
   const goesOn = (other: ProcessingTask) =>
     isStillToCome(other) ||

@@ -33,7 +33,8 @@ export function ensureChromium() {
   }
   const isSlow = existsSync(`${DEBIAN}/chromium`) && !existsSync(`${DEBIAN}/chromium-headless-shell`);
   if (!isSlow || !mayInstall || process.env.CVO_CHROME) return;
-  console.log('Installing a lighter Chromium for hidden browsers. Without it the tests take longer…');
+  console.log('Installing a lighter Chromium for hidden browsers. Without it the tests take longer.');
+  console.log('This may also update the Chromium that is installed…');
   for (const task of [['update'], ['install', '-y', 'chromium-headless-shell']])
     spawnSync('apt-get', task, { env, stdio: 'ignore' });
 }

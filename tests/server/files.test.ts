@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
+import type { FileNumbers } from '../../common/library/file-numbers';
 import type { OrphanScanResult } from '../../common/library/operation-results';
 import type { FolderContents } from '../../common/library/records';
 import { withFileLock } from '../../server/lib/turns/file-lock';
@@ -379,6 +380,19 @@ describe('a press for chosen files', () => {
     // As the index compares paths.
     const asked = { [at('A.JPG')]: numbers[file] };
     expect(await post('/api/files/delete', { files: [file], numbers: asked })).toMatchObject([200, {}]);
+    expect(existsSync(file)).toBe(false);
+  });
+
+  it('goes through after "New files" with the numbers that are answered', async () => {
+    const file = write(at('a.jpg'));
+    // The second row holds the last number, which the server has not given itself here, and would give again.
+    for (const path of [file, at('b.jpg')]) rememberTitle(path, 'T');
+    getDb().exec('UPDATE image_metadata SET may_be_new = 1');
+    const before = await numbersIn(library);
+    const [, answer] = await post('/api/files/replaced', { files: [file], areNew: true, numbers: before });
+    const { numbers } = answer as { numbers: FileNumbers };
+    expect(await post('/api/files/delete', { files: [file], numbers: before })).toMatchObject([409, {}]);
+    expect(await post('/api/files/delete', { files: [file], numbers })).toMatchObject([200, {}]);
     expect(existsSync(file)).toBe(false);
   });
 

@@ -41,7 +41,10 @@ const STATS_AT_ONCE = 4;
  */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;
-  /** Of the clock that nobody sets. */
+  /**
+   * How far the computer's clock is ahead of the one that runs since the program's start, which nobody can set. When
+   * this becomes less, somebody has set the computer's clock back.
+   */
   const clockAhead = Date.now() - performance.now();
   // All by the path in lower case.
   /** By their folders: of these, thousands may go at once. */
@@ -94,8 +97,10 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   function bringsTexts(path: string): Promise<boolean> {
     // What cannot be read now may have some.
     const read = async () => {
-      // Only the index knows those of a clip, which another program may just have moved here.
-      if (isVideoFile(path)) await followAtOnce([path]);
+      // Only the index knows those of a clip that another program has moved here, and of a photo that it has exported
+      // anew. That one is known again by its time, once it has been read.
+      await readMetadataToEdit(path);
+      await followAtOnce([path]);
       return readMetadataToEdit(path);
     };
     return inTurn(() => read().then(hasTexts, () => true));

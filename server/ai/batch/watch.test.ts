@@ -20,12 +20,13 @@ import { moveFiles, renameFiles } from '../../services/library/files/file-operat
 import { moveFolder, renameFolder } from '../../services/library/folders/folder-transfer';
 import {
   dropPendingFileChanges,
+  forgetVanished,
   queueFileAdd,
   queueFileDelete,
 } from '../../services/library/watch/file-changes';
 import { interruptWatches } from '../../services/library/watch/tree-watcher';
 import { noteFileState } from '../../services/metadata/dates/stored-date-tags';
-import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
+import { emptyMetadata, readMetadata } from '../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
@@ -270,6 +271,31 @@ test('a clip that another program moves here with its texts is not taken', async
   queueFileAdd(moved);
   const last = write('last.mp4');
   for (const path of [moved, last]) arrivals.noteChange(path);
+  await eventually(() => arrived.mock.calls).toContainEqual([last]);
+  expect(arrived).toHaveBeenCalledOnce();
+  dropPendingFileChanges(() => true);
+});
+
+test('a photo with known texts that another program exports anew is not taken', async () => {
+  drive.birthtimeMs = 0;
+  addWorkspace(root);
+  invalidateSourceRoots();
+  const path = join(root, 'photo.jpg');
+  const exportPhoto = (width: number) =>
+    sharp({ create: { width, height: 8, channels: 3, background: '#246' } })
+      .withExif({ IFD2: { DateTimeOriginal: '2026:07:01 10:00:01' } })
+      .toFile(path);
+  await exportPhoto(8);
+  saveMetadataCache(path, 1, { ...(await readMetadata(path)), title: 'By hand' });
+  rmSync(path);
+  queueFileDelete(path);
+  await forgetVanished();
+  await exportPhoto(800);
+  queueFileAdd(path);
+  const arrived = vi.fn();
+  const arrivals = trackArrivals(20, arrived);
+  const last = write('last.jpg');
+  for (const photo of [path, last]) arrivals.noteChange(photo);
   await eventually(() => arrived.mock.calls).toContainEqual([last]);
   expect(arrived).toHaveBeenCalledOnce();
   dropPendingFileChanges(() => true);

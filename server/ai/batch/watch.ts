@@ -129,7 +129,7 @@ export async function stopAllWatchers(): Promise<void> {
   await Promise.all([...watches.values()].map(close));
 }
 
-/** A step's end says nothing new: it carries one file. */
+/** Nothing for the end of a step: it carries one file, of which the events before have told already. */
 export function mapStepEventToWatchEvent(event: StepEvent): WatchEvent | undefined {
   if (event.intent !== 'auto-watch' || event.type !== 'ai') return undefined;
   switch (event.kind) {
@@ -184,7 +184,10 @@ async function close(watch: AiWatch): Promise<void> {
   await watch.watcher?.close();
 }
 
-/** Each job carries one photo, and what was said of that last counts. */
+/**
+ * Each job carries one photo. Whether a failure was that photo's fault is told by the last event before the end of its
+ * step.
+ */
 function followJobs(watch: AiWatch): () => void {
   let told: StepEvent | undefined;
   return subscribeToStepEvents((event) => {
@@ -198,7 +201,7 @@ function followJobs(watch: AiWatch): () => void {
     if (event.intent !== 'auto-watch') return;
     const isBlameless = !isPhotoAtFault(told?.stepId === event.stepId ? told : undefined);
     const path = getStep(event.stepId)?.files[0];
-    // It may end while it is made.
+    // A step may end before `createJobs` has returned, and `jobIds` knows its job only after that.
     setImmediate(() => {
       if (!watch.jobIds.delete(event.jobId) || !path || !isCurrent(watch) || event.status === 'stopped')
         return;

@@ -12,6 +12,7 @@ import { deleteFiles, moveFiles, renameFiles } from '../../services/library/file
 import { fileAt } from '../../services/library/files/free-places';
 import { takeForNew, takeForSame } from '../../services/library/files/new-shots';
 import { openWithApp } from '../../services/machine/open-with';
+import { numbersAt } from '../../services/metadata/metadata-index';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
 import { refuseStranger } from '../guards/strangers';
@@ -47,7 +48,10 @@ fileRoutes.post('/api/files/delete', async (ctx) => {
   ctx.body = await deleteFiles(files);
 });
 
-/** The answer to whether these are still the files that the library knows by their names. */
+/**
+ * The answer to whether these are still the files that the library knows by their names. New ones get new numbers, which
+ * the page needs for what it has selected.
+ */
 fileRoutes.post('/api/files/replaced', async (ctx) => {
   const { files: named, areNew } = bodyOf(ctx);
   const files = textListOf(named);
@@ -55,7 +59,8 @@ fileRoutes.post('/api/files/replaced', async (ctx) => {
   if (refuseOutsiders(ctx, files)) return;
   if (areNew === true) await takeForNew(files);
   else takeForSame(files);
-  ctx.body = { ok: true };
+  const numbers = numbersAt(files);
+  ctx.body = { numbers: Object.fromEntries(files.map((file, at) => [file, numbers[at]])) };
 });
 
 fileRoutes.post('/api/files/rename', async (ctx) => {

@@ -1,14 +1,16 @@
-import { mkdtempSync, rmSync, utimesSync } from 'node:fs';
+import { mkdtempSync, renameSync, rmSync, utimesSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
+import { registerFiles } from '../../services/library/watch/backfill';
 import { readMetadata } from '../../services/metadata/embedded/embedded-import';
 import { scanSubfolders } from '../../services/sources/scanner';
 import { folderRoutes } from './folders';
 
+vi.mock('../../services/library/watch/backfill', { spy: true });
 vi.mock('../../services/sources/scanner', { spy: true });
 const { ask } = serveRoutes(folderRoutes);
 
@@ -36,13 +38,16 @@ it('a known photo shows what another program has written into it while nobody wa
   await write({ ImageDescription: 'Boats lie in the harbour at low tide, seen from the old pier' });
   utimesSync(photo, new Date(), new Date(Date.now() + 5000));
 
+  const list = () => ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`);
   const shown = async () => {
-    const [, { files }] = (await ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`)) as [
-      number,
-      { files: { description: string }[] },
-    ];
+    const [, { files }] = (await list()) as [number, { files: { description: string }[] }];
     return files[0]?.description;
   };
+  // Its drive drops out while it is read.
+  const away = `${folder}-away`;
+  vi.mocked(registerFiles).mockImplementationOnce(async () => renameSync(folder, away));
   expect(await shown()).toBe('');
+  expect((await list())[0]).toBe(404);
+  renameSync(away, folder);
   await vi.waitFor(async () => expect(await shown()).toMatch(/^Boats lie/));
 });

@@ -59,8 +59,9 @@ export function deleteStoppedJob(jobId: string): void {
 }
 
 /**
- * Only now, for until its last run is over a job may still send any of its files. `then` follows the last row, so the
- * job is live until then: a page resolves by itself the firing rows of a job that is over.
+ * Writes into the schedule what has become of the job's files, a portion of the rows in each turn. To be called when
+ * all steps are over, for until then the job may still send any of its files. `then` ends or deletes the job, and is
+ * called after the last row: as soon as a job is over, pages resolve by themselves the rows that still read "firing".
  */
 function writeRowsInTurns(jobId: string, then: () => void): void {
   const steps = getStepHeads(jobId);

@@ -136,7 +136,7 @@ function startNext(type: TaskType): void {
     return;
   }
   const refusal = takePortalRefusal(type);
-  if (refusal) cancelQueuedSubmitSteps(type, refusal);
+  if (refusal) cancelQueuedSubmitSteps(type, refusal, heldBack);
   const step = nextQueued(type, heldBack);
   if (!step) return;
   try {

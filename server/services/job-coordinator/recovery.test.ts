@@ -35,11 +35,13 @@ import {
   onStepProgress,
   onStepStopping,
   recoverOnStartup,
+  reportPortalRefusal,
   resumeInterruptedJobs,
   startWatchdog,
   stopJob,
   stopWatchdog,
   suspendCoordinator,
+  tick,
 } from '.';
 
 withScriptedRuns();
@@ -337,6 +339,26 @@ test('new work starts nothing that was cut off before the answer, and waits only
   expect(scheduleRows()).toEqual([['error', 'Submission failed', null]]);
   expect(getStepsForJob(relying.id)).toMatchObject([{ error: 'dependency failed' }]);
   expect(jobs.map(({ id }) => getJob(id))).toEqual([undefined, undefined]);
+});
+
+test.each([
+  ['the agency refuses the account', () => reportPortalRefusal('adobe', { kind: 'refusal', message: 'No' })],
+  [
+    'a full disk keeps it from being discarded',
+    () => {
+      getDb().pragma('query_only = ON');
+      expect(discardInterruptedJobs).toThrow();
+      getDb().pragma('query_only = OFF');
+    },
+  ],
+])('a submission that was cut off still waits for its answer when %s', (_, incident) => {
+  const job = submit('a.jpg');
+  restart();
+  incident();
+  tick();
+  expect([getInterruptedJobs().length, runs.started]).toEqual([1, []]);
+  resumeInterruptedJobs();
+  expect(stepsOf(job)).toEqual(['adobe running']);
 });
 
 test('discarding deletes a job that was partly done, and starts nothing of it', () => {

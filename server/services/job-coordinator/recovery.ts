@@ -36,10 +36,7 @@ export function recoverOnStartup(): void {
     if (step.status === 'stopping') endStep(step, { status: 'stopped' });
     else updateStepStatus(step.id, 'queued');
   }
-  interrupted = getActiveJobs().filter(({ id }) =>
-    getStepHeads(id).some(({ status }) => !isTerminal(status)),
-  );
-  holdBackJobs(interrupted.map(({ id }) => id));
+  askAbout(getActiveJobs().filter(({ id }) => getStepHeads(id).some(({ status }) => !isTerminal(status))));
   for (const { id, status } of listAllJobs()) {
     // The process may have ended between a job's end and the writing of its schedule rows.
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
@@ -62,7 +59,8 @@ export function getInterruptedJobs(): InterruptedJob[] {
 }
 
 export function resumeInterruptedJobs(): void {
-  const ids = clearInterruptedJobs();
+  const ids = interrupted.map(({ id }) => id);
+  askAbout([]);
   // First, for what pages had queued may wait for the AI work of these jobs.
   for (const job of ids.flatMap((id) => getJob(id) ?? []))
     bridgeQueuedStepsForJob(job, getStepsForJob(job.id));
@@ -72,10 +70,10 @@ export function resumeInterruptedJobs(): void {
   tick();
 }
 
-/** Tells how many jobs go. */
+/** Tells how many jobs go. When a full disk keeps them from it, the question about them stays, and none starts. */
 export function discardInterruptedJobs(): number {
   const requests = discardRequests();
-  const ids = clearInterruptedJobs().filter((id) => getJob(id));
+  const ids = interrupted.map(({ id }) => id).filter((id) => getJob(id));
   for (const id of ids) writebackJobTerminal(id, 'error');
   stopJobs(ids);
   // Fails the steps of other jobs that wait for these, while they are still there to be seen.
@@ -83,14 +81,13 @@ export function discardInterruptedJobs(): number {
   inTransaction(() => {
     for (const id of ids) deleteJob(id);
   });
+  askAbout([]);
   wiring().broadcast();
   return ids.length + requests;
 }
 
-/** Gives the ids that were listed. */
-function clearInterruptedJobs(): string[] {
-  const ids = interrupted.map(({ id }) => id);
-  interrupted = [];
-  holdBackJobs([]);
-  return ids;
+/** These, and no others any more. None of them starts before the answer. */
+function askAbout(jobs: Job[]): void {
+  interrupted = jobs;
+  holdBackJobs(jobs.map(({ id }) => id));
 }

@@ -129,6 +129,22 @@ test('who meets damage in the middle of the library is told what to do', () => {
   }
 });
 
+test('an emptied database begins no new library where one has been', () => {
+  const file = join(folder, 'microstock.db');
+  mkdirSync(join(folder, '.thumbcache'), { recursive: true });
+  writeFileSync(file, '');
+  try {
+    initDatabase();
+    expect.unreachable();
+  } catch (error) {
+    expect(errorText(error)).toMatch(/damaged.*backup/);
+  }
+  expect(statSync(file).size).toBe(0);
+  // As the user is told to begin with an empty library.
+  rmSync(file);
+  initDatabase();
+});
+
 test('shared statements belong to the open connection and take part in nested transactions', () => {
   initDatabase().exec('CREATE TABLE t (a)');
   const add = (a: string) => prepared('INSERT INTO t VALUES (?)').run(a);

@@ -7,6 +7,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import type { Database } from 'better-sqlite3';
@@ -30,6 +31,8 @@ import { formatDateApi, formatDateCapture } from './getty/getty-date';
 import { buildMetadataDownload } from './metadata-download';
 import { buildPond5Rows } from './pond5-batch';
 import { isPond5ClipComplete } from './pond5-rows';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let db: Database;
 let folder: string;
@@ -159,6 +162,18 @@ describe('the export', () => {
     const result = await writeAgencyCsvsToFolder(folder, files, db, agencies);
     expect([result.written.map(suffixOf), result.warnings]).toEqual([suffixes, warnings]);
     expect(readdirSync(folder)).toHaveLength(files.length + suffixes.length);
+  });
+
+  it('leaves the last files as they are when the drive is full', async () => {
+    const path = file('a.jpg', { title: 'Sea' });
+    await writeAgencyCsvsToFolder(folder, [path], db, ['adobe']);
+    const before = textOf('adobe');
+    vi.mocked(writeFile).mockImplementationOnce(async (target, text) => {
+      writeFileSync(target as string, String(text).slice(0, 9));
+      throw new Error('ENOSPC: no space left on device');
+    });
+    await expect(writeAgencyCsvsToFolder(folder, [path], db, ['adobe'])).rejects.toThrow('no space');
+    expect([textOf('adobe'), readdirSync(folder).length]).toEqual([before, 2]);
   });
 
   it('finds a row that was stored under another letter case', async () => {

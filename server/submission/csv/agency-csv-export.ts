@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from 'better-sqlite3';
@@ -12,6 +12,8 @@ import {
   type CsvSuffix,
   type OutsideFolder,
 } from '../../../common/agencies/csv-export';
+import { draftIn, withDraft } from '../../lib/drafts';
+import { untilReleased } from '../../lib/rename-with-release';
 import { inTurns } from '../../lib/turns/in-turns';
 import { resolveCaptureDatesForCsv } from '../../services/metadata/dates/shoot-date-resolution';
 import { getDb } from '../../services/storage/database';
@@ -83,9 +85,12 @@ export async function writeAgencyCsvsToFolder(
       const body = bodies.get(suffix);
       if (body === undefined) continue;
       const path = resolve(folder, `${base}_${suffix}.csv`);
-      // It may be a link to any other file, in a folder that came from somebody else.
-      await rm(path, { force: true });
-      await writeFile(path, BOM_AGENCIES.has(agency) ? BYTE_ORDER_MARK + body : body);
+      const draft = draftIn(folder);
+      await withDraft(draft, async () => {
+        await writeFile(draft, BOM_AGENCIES.has(agency) ? BYTE_ORDER_MARK + body : body);
+        // What stands there may be a link to any other file, in a folder that came from somebody else. It goes, not the file.
+        await untilReleased(() => rename(draft, path));
+      });
       written.push(path);
     }
   }

@@ -34,6 +34,7 @@ export function SourceUnavailableNotice({
         <p className="mt-1 break-all font-mono">
           {t('workspace:sourceUnavailable.folder', { root: error.root })}
         </p>
+        <p className="mt-1">{t('workspace:sourceUnavailable.renamedHint')}</p>
         <p className="mt-1">{t('workspace:sourceUnavailable.removeHint')}</p>
         <Button size="sm" className="mt-2" onClick={onRetry}>
           {t('common:button.retry')}

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
+import type { FileNumbers } from '../../../common/library/file-numbers';
 import type { FileError, FileMoveResult } from '../../../common/library/operation-results';
 import { describeServerError, fetchJson } from '../client/api';
 import { folderContentsKey } from '../client/queries';
@@ -54,10 +55,17 @@ export function moveFiles(files: readonly ChosenFile[], destination: string): Pr
   return fetchJson('/api/files/move', { method: 'POST', body });
 }
 
-/** Whether another program has put these files into the places of others, or has only changed them. */
-export function answerReplaced(files: readonly ChosenFile[], areNew: boolean): Promise<unknown> {
+/**
+ * Whether another program has put these files into the places of others, or has only changed them. Resolves to the
+ * numbers that they have now.
+ */
+export async function answerReplaced(files: readonly ChosenFile[], areNew: boolean): Promise<FileNumbers> {
   const body = { files: files.map(({ path }) => path), areNew, numbers: numbersOf(files) };
-  return fetchJson('/api/files/replaced', { method: 'POST', body });
+  const { numbers } = await fetchJson<{ numbers: FileNumbers }>('/api/files/replaced', {
+    method: 'POST',
+    body,
+  });
+  return numbers;
 }
 
 export function copyFiles(files: readonly string[], targetFolder: string): Promise<{ errors: FileError[] }> {

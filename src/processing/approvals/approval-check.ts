@@ -12,7 +12,7 @@ import {
   readCheckStream,
   stopCheck,
 } from '../../lib/agencies/statuses/approvals';
-import { errorMessageOf } from '../../lib/client/api';
+import { describeServerError } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
 import { ALL_FOLDER_CONTENTS } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
@@ -147,7 +147,9 @@ async function run(
   const readCounts = () => fetchApprovalCounts(agency).catch(() => undefined);
 
   const before = op === 'reattach' ? undefined : await readCounts();
-  const outcome = await work(read).catch((error): Outcome => ({ error: errorMessageOf(error) }));
+  const outcome = await work(read).catch(
+    (error): Outcome => ({ error: describeServerError(error, i18next.t) }),
+  );
   const after = outcome === 'done' && before ? await readCounts() : undefined;
   // Whoever stopped the run has the last word, and its successor may be under way by now.
   if (signal.aborted) return log.info('stopped');
@@ -161,7 +163,7 @@ async function stop(agency: TrackedAgency): Promise<void> {
   controller?.abort();
   const outcome = await stopCheck(agency).then(
     (): Outcome => 'stopped',
-    (error) => ({ error: errorMessageOf(error) }),
+    (error) => ({ error: describeServerError(error, i18next.t) }),
   );
   if (runs.get(agency) === controller) finish(agency, outcome);
 }

@@ -7,6 +7,7 @@ import { notify } from '../../lib/shell/toast';
 import { initI18n, type Translate } from '../../lib/text/i18n';
 import { useApprovalCheck, useApprovalDelta } from './approval-check';
 import { lastApprovalRangeValues } from './ranges';
+import { confirmStatusRefresh, requestStatusRefresh } from './status-refresh';
 import { folderStatusRefreshMessage, statusRefreshEtaMinutes } from './status-refresh-texts';
 
 initI18n();
@@ -96,4 +97,24 @@ it.each([
 
 it('estimates a status refresh from one minute on', () => {
   expect([119, 120].map((count) => statusRefreshEtaMinutes(count, 'getty'))).toEqual([0, 2]);
+});
+
+it('who loses the line to a run hears that it may have gone on', async () => {
+  const said = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  vi.spyOn(notify, 'info').mockImplementation(() => {});
+  const breakOff = () => {
+    throw new TypeError('Failed to fetch');
+  };
+  serve({
+    'GET /api/microstock/adobe/folder-status-refresh/count': () => ({ count: 1 }),
+    'POST /api/microstock/adobe/folder-status-refresh': breakOff,
+    'POST /api/microstock/adobe/check-approval': breakOff,
+    '*': () => ({}),
+  });
+  await requestStatusRefresh('adobe', { folder: '/Shoot' }, 'Shoot');
+  await confirmStatusRefresh();
+  const { result } = renderHook(() => useApprovalCheck('adobe'));
+  await act(() => result.current.start());
+  const hint = expect.stringContaining('see what has been done before you try again');
+  expect(said.mock.calls.map(([text]) => text)).toEqual([hint, hint]);
 });

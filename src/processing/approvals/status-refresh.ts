@@ -3,7 +3,7 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { PROFILE_BUSY_CODES, type StatusRefreshTarget } from '../../../common/agencies/status-refresh';
 import { unlockPortals } from '../../lib/agencies/credentials';
 import { fetchStatusRefreshCount, requestFolderStatusRefresh } from '../../lib/agencies/statuses/approvals';
-import { errorMessageOf, ServerError } from '../../lib/client/api';
+import { describeServerError, ServerError } from '../../lib/client/api';
 import { notify } from '../../lib/shell/toast';
 import { type Translate, translateErrorCode } from '../../lib/text/i18n';
 import { createStore, useField } from '../../lib/view/store';
@@ -42,7 +42,7 @@ export async function requestStatusRefresh(
     const others = refresh.get().pending.filter((other) => other.agency !== agency);
     refresh.set({ pending: [...others, { agency, target, displayName, count }] });
   } catch (error) {
-    notify.error(wordsOf(agency, t)('failed', { error: errorMessageOf(error) }));
+    notify.error(wordsOf(agency, t)('failed', { error: describeServerError(error, t) }));
   }
 }
 
@@ -73,7 +73,10 @@ export async function confirmStatusRefresh(): Promise<void> {
     if (error instanceof ServerError && error.code === PROFILE_BUSY_CODES[agency]) {
       return notify.error(words('busy'), resultToast);
     }
-    notify.error(words('failed', { error: translateErrorCode(errorMessageOf(error), t) }), resultToast);
+    notify.error(
+      words('failed', { error: translateErrorCode(describeServerError(error, t), t) }),
+      resultToast,
+    );
   } finally {
     refresh.set({ running: refresh.get().running.filter((other) => other !== agency) });
   }

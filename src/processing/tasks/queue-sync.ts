@@ -91,8 +91,10 @@ async function readQueue(): Promise<void> {
     const wasStopped = task.status === 'stopping' || task.status === 'stopped';
     return wasStopped && lastOfType.get(task.type) === task.id ? asStopped(task) : [];
   });
-  // Of a batch the page tells all or nothing, also what was over before it was opened or between two passes.
-  // What a page wants described is listed as its own, so a submission behind it may be listed only once it has failed.
+  // The cards count all tasks of a batch, also those that were over before the page was opened or between two passes.
+  // So a finished row is news when the page shows others of its batch, or has posted that job. It is news as well when
+  // it names files that were left behind: a job whose photos a page has asked to have described may have no row before
+  // that.
   const shown = [...allTasks(), ...rows.filter((row) => !isFinished(row) || row.leftBehind)];
   const batches = new Set([...ownJobs, ...shown.map(({ batchGroup }) => batchGroup)]);
   const isNews = (row: ProcessingQueueTask) =>

@@ -71,7 +71,10 @@ export function forgetTasks(fits: (task: ProcessingTask) => boolean): Processing
   return gone;
 }
 
-/** Of tasks that were given up, for those that the server was just registering, or giving to this page. */
+/**
+ * How the tasks ended that were given up, by their ids. The server may just be registering such a task, or giving it
+ * to this page. It is told of the end after its answer, by `deleteLateRow` or `endClaimed`.
+ */
 const earlyEnds = new Map<string, TaskEnd>();
 
 /** From the server's queue too. With an `end` they are given up, and hold back what waits for them. */

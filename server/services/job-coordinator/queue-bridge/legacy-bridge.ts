@@ -98,7 +98,10 @@ export function requeueLegacyTaskForStep(step: JobStep): void {
   if (task) updateTaskStatus(task.id, 'queued');
 }
 
-/** For a step that was cancelled by a stop. Removed alone, its card would let go what waits for it. */
+/**
+ * For a queued step that a stop has cancelled. Its task is called stopped before it is removed, which also ends the
+ * submissions of pages that wait for its texts. If it were only removed, they would go without these.
+ */
 export function stopLegacyTaskForStep(step: StepHead): void {
   const task = taskOf(step, ['queued']);
   if (task) updateTaskStatus(task.id, 'stopped');

@@ -12,12 +12,23 @@ import { emitStepEnd } from '../step-events';
 import { getAllActiveSteps, getJob, inTransaction, updateStepStatus } from '../store';
 import type { PortalRefusal } from './portal-refusal-latch';
 
-/** Ends the agency's queued steps that would meet the same refusal. */
-export function cancelQueuedSubmitSteps(agency: TaskType, { message, at, mediaType }: PortalRefusal): void {
+/**
+ * Ends the agency's queued steps that would meet the same refusal. No page shows a card for jobs that are held back, so
+ * nobody would learn why they have ended. They meet the refusal themselves if the user lets them go on.
+ */
+export function cancelQueuedSubmitSteps(
+  agency: TaskType,
+  { message, at, mediaType }: PortalRefusal,
+  heldBack: ReadonlySet<string>,
+): void {
   const isRefused = (file: string) => !mediaType || isVideoFile(file) === (mediaType === 'video');
   const steps = getAllActiveSteps().filter(
-    ({ type, status, createdAt, files }) =>
-      type === agency && status === 'queued' && createdAt <= at && files.some(isRefused),
+    ({ jobId, type, status, createdAt, files }) =>
+      type === agency &&
+      status === 'queued' &&
+      createdAt <= at &&
+      files.some(isRefused) &&
+      !heldBack.has(jobId),
   );
   inTransaction(() => {
     for (const step of steps) {

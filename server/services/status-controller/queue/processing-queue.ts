@@ -52,8 +52,10 @@ export function addTask({
     debugLog('jobs', `addTask: ${asked.length - files.length} of ${asked.length} files are already active`);
     if (files.length === 0) return { ...task, status: 'done' };
   }
-  // Finished cards stay as the progress of their batch, until other work of their type begins after it. Those that name
-  // what was left behind also stay until a page has read them, and that work was asked for later.
+  // New work clears away the finished cards of its type, when none of that type is unfinished. Some of them stay:
+  // those of its own batch, and of one whose AI work is not over, are the progress of that batch. Those that name
+  // files which were left behind stay until a page has read them, and go only for work that was asked for after that
+  // loss.
   if (!isTerminal(status) && !firstRecord((other) => other.type === type && !isTerminal(other.status))) {
     const isOver = ({ task: { batchGroup, leftBehind, createdAt: at }, lostAt = at }: TaskRecord) =>
       (!batchGroup || (batchGroup !== rest.batchGroup && !hasAiWorkLeft(batchGroup))) &&
@@ -118,7 +120,8 @@ function setStatus(
   announceChange(task.folder);
   if (task.type !== 'ai') return;
   const isItsEnd = !isTerminal(before) && isTerminal(status);
-  // With the press, for what is asked for before the run has ended was not stopped.
+  // The submissions that wait for this AI work end as soon as Stop is pressed. Its run may take a while to end, and
+  // what the user asks for in the meantime was not stopped.
   if (status === 'stopping' || (status === 'stopped' && isItsEnd && before !== 'stopping'))
     endWithStoppedAi(record);
   else if (status !== 'stopped' && isItsEnd) leaveBehind(record, failedKeys, error);

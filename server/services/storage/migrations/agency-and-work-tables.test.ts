@@ -6,8 +6,8 @@ import { allMigrations } from './index';
 // The real logger writes to the log files of whoever runs the tests.
 vi.mock('../../../lib/logger/registry', () => ({ getLogger: () => ({ info: () => {} }) }));
 
-/** A database as an earlier release left it: applied up to `version`, without any row. */
-function databaseAt(version: number): Database.Database {
+/** A database without any row: as it is today, or as an earlier release left it, applied up to `version`. */
+function databaseAt(version = Infinity): Database.Database {
   const db = new Database(':memory:');
   db.pragma('foreign_keys = ON');
   upgradeTo(db, version);
@@ -63,7 +63,7 @@ describe('a new database', () => {
     ms_earnings_history: 'id agency period amount downloads payment_date status raw_data fetched_at',
     ms_earnings_live:
       'agency total_earnings available_earnings total_downloads period_earnings period_label fetched_at',
-    untracked_uploads: 'file_path agency source uploaded_at',
+    untracked_uploads: 'file_path agency source uploaded_at sent_as sent_size',
   };
   const INDEXES = [
     'idx_adobe_appr_status(status)',
@@ -83,11 +83,13 @@ describe('a new database', () => {
     'idx_shutter_appr_status(status)',
     'idx_shutter_sub_file_id(file_id)',
     'idx_submission_history_agency(agency)',
+    'idx_submission_history_folder(folder)',
+    'idx_submission_history_unsent(id,folder,failed_files,deferred_files)',
     'idx_submission_ms_file_id(ms_file_id)',
   ];
 
   it('ends with the tables and indexes that all steps together build, all empty', () => {
-    const db = databaseAt(70);
+    const db = databaseAt();
     const shapes = Object.keys(SHAPES).map((table) => {
       expect(rowsOf(db, `SELECT * FROM ${table}`), table).toEqual([]);
       return [table, rowsOf(db, `SELECT name FROM pragma_table_info('${table}')`).join(' ')];
@@ -113,14 +115,14 @@ describe('a new database', () => {
     ['scheduled_submissions', { agency: 'adobe', scheduled_at: '', created_at: '', updated_at: '' }],
     ['untracked_uploads', { agency: 'pond5', source: 'run', uploaded_at: 1 }],
   ])('%s knows a path in any ASCII letter case, but tells É from é', (table, rest) => {
-    const db = databaseAt(70);
+    const db = databaseAt();
     insert(db, table, [{ file_path: 'C:\\Été\\a.jpg', ...rest }]);
     expect(() => insert(db, table, [{ file_path: 'c:\\Été\\A.JPG', ...rest }])).toThrow(/UNIQUE/);
     insert(db, table, [{ file_path: 'C:\\été\\a.jpg', ...rest }]);
   });
 
   it('deletes the steps with their job, but nothing that merely names one of them', () => {
-    const db = databaseAt(70);
+    const db = databaseAt();
     const times = { created_at: 1, updated_at: 1 };
     insert(db, 'jobs', [
       { id: 'job-1', intent: 'ai-only', folder: '/a', ...times },
@@ -149,7 +151,7 @@ describe('a new database', () => {
     ['FTP:abcde01234', false],
     ['adobe', false],
   ])('an upload record for %s is accepted: %s', (agency, accepted) => {
-    const db = databaseAt(70);
+    const db = databaseAt();
     const write = () =>
       insert(db, 'untracked_uploads', [{ file_path: '/a.jpg', agency, source: 'manual', uploaded_at: 1 }]);
     if (accepted) write();

@@ -40,7 +40,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
       >
         <div className="flex min-h-0 flex-1 flex-col bg-background">
           <SelectionLockBanner />
-          <ReplacedFilesNotice files={folder.contents?.files} />
+          <ReplacedFilesNotice key={folderPath} files={folder.contents?.files} />
           {hasFiles && (
             <div className="min-h-0 flex-1">
               <FileList key={props.folderPath} {...props} />

@@ -18,7 +18,7 @@ import { loadPicturesAhead } from '../../workspace/grid/thumbnails/picture-loade
 import { toggleInSet } from '../../workspace/lists/filter';
 import type { GridFile } from '../../workspace/lists/grid-file';
 import { screen, useScreen } from '../../workspace/state/screen-state';
-import { select } from '../../workspace/state/selection';
+import { isOnlyOneReplaced, select, selectAnew } from '../../workspace/state/selection';
 import { phone } from '../phone-state';
 import { MobileFileTile, TILE_PICTURE_SIZE, type TouchTileLook } from './MobileFileTile';
 import { attachTileGestures, type TileActions } from './tile-gestures';
@@ -31,7 +31,8 @@ const ROWS_AHEAD = 24;
 const TILE_ACTIONS: TileActions = {
   isSelecting: () => screen.get().selection.size > 0,
   onToggle(path) {
-    select(toggleInSet(screen.get().selection, path));
+    if (isOnlyOneReplaced(path)) selectAnew([path]);
+    else select(toggleInSet(screen.get().selection, path));
     screen.set({ activeFile: null });
   },
   onSingleTap(path) {

@@ -1,8 +1,10 @@
-import { render, screen } from '@testing-library/react';
+import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { fileAt, inPage } from '../../../../tests/page/test-page';
+import { screen as workspace } from '../state/screen-state';
+import { getSelectedFiles, selectAnew } from '../state/selection';
 import { ReplacedFilesNotice } from './ReplacedFilesNotice';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -11,7 +13,13 @@ const FILES = [1, 2, 3, 4].map((number) => fileAt(`/p/${number}.jpg`, { number, 
 
 function show(files = FILES) {
   const answers: object[] = [];
-  serve({ 'POST /api/files/replaced': (body) => answers.push(body) && {} });
+  const numbers = { '/p/1.jpg': 11 };
+  serve({
+    'POST /api/files/replaced': (body) => {
+      answers.push(body);
+      return { numbers };
+    },
+  });
   render(<ReplacedFilesNotice files={[...files, fileAt('/p/known.jpg')]} />, { wrapper: inPage().wrapper });
   const press = (name: string, at = 0) =>
     userEvent.click(screen.getAllByRole('button', { name, hidden: true }).at(at)!);
@@ -27,6 +35,8 @@ test('names the files that may be new ones, and only those', () => {
 
 test('forgets nothing before the second question is answered', async () => {
   const { answers, press } = show(FILES.slice(0, 1));
+  workspace.set({ shownFiles: FILES });
+  selectAnew(['/p/1.jpg', '/p/2.jpg']);
   await press('New files');
   await press('Cancel');
   expect(answers).toEqual([]);
@@ -36,4 +46,6 @@ test('forgets nothing before the second question is answered', async () => {
   await press('New files');
   await press('New files', -1);
   expect(answers.at(-1)).toEqual({ ...about, areNew: true });
+  // What was selected before still can be described and submitted.
+  await waitFor(() => expect(getSelectedFiles().map(({ number }) => number)).toEqual([11, 2]));
 });

@@ -4,10 +4,12 @@ import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
 import { answerReplaced, invalidateFolderContentsOf } from '../../../lib/files/files';
+import { numbersOf } from '../../../lib/files/numbers';
 import { notify } from '../../../lib/shell/toast';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { Button } from '../../ui/button';
 import { guarded } from '../state/questions';
+import { renumber } from '../state/selection';
 
 const NAMES_SHOWN = 3;
 
@@ -24,7 +26,10 @@ export function ReplacedFilesNotice({ files }: { files?: readonly EnrichedFile[]
   const answer = async (about: readonly EnrichedFile[], areNew: boolean) => {
     setChosen(undefined);
     setIsBusy(true);
-    await answerReplaced(about, areNew).catch((error) => notify.error(describeServerError(error, t)));
+    await answerReplaced(about, areNew).then(
+      (numbers) => renumber(numbersOf(about) ?? {}, numbers),
+      (error) => notify.error(describeServerError(error, t)),
+    );
     invalidateFolderContentsOf(
       queryClient,
       about.map(({ path }) => path),
@@ -50,6 +55,7 @@ export function ReplacedFilesNotice({ files }: { files?: readonly EnrichedFile[]
       <ConfirmDialog
         open={chosen !== undefined}
         title={t('replaced.forget')}
+        description={t('replaced.moreToCome')}
         confirmLabel={t('replaced.new')}
         variant="destructive"
         defaultToCancel

@@ -1,8 +1,8 @@
 import { forgetStored, readStoredRecord } from '../../../lib/shell/page-storage';
 
 /**
- * Written just before the system's file picker opens, and removed when it is back. On touch devices also written for an
- * upload, then without a time, and removed once the user has seen what failed.
+ * Written just before the system's file picker opens, and removed when it is back. On phones and tablets also written
+ * for an upload, then without a time, and removed once the user has seen what failed.
  */
 export const PICKER_RECOVERY_KEY = 'picker-recovery';
 const RECOVERY_WINDOW_MS = 60_000;

@@ -68,6 +68,19 @@ describe('when another file has taken the name of a selected one', () => {
     expect(selectedNumbers()).toEqual(expected);
   });
 
+  it.each([
+    ['chooses the new file', numbered, [12]],
+    ['takes it back if it had no number before', files, []],
+  ])('that was the only one, a click %s', (_, before, expected) => {
+    showFiles(before);
+    clickFile(before[1]!, plain);
+    showFiles(renumbered);
+    // As in a search, which finds it anew.
+    screen.set({ activeFile: renumbered[1]! });
+    clickFile(renumbered[1]!, plain);
+    expect(selectedNumbers()).toEqual(expected);
+  });
+
   it('what is done with the one in focus is still meant for the file that was clicked', () => {
     showFiles(numbered);
     screen.set({ activeFile: numbered[1]! });

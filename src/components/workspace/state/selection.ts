@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import type { FileNumbers } from '../../../../common/library/file-numbers';
 import { normalizePath } from '../../../../common/paths';
 import { hasNormalizedPath, toNormalizedPathSet, withoutNormalizedPaths } from '../../../lib/files/paths';
 import { SourceUnavailableError } from '../../../lib/files/sources';
@@ -119,7 +120,31 @@ export function selectAnew(paths: Iterable<string>): void {
   select(new Set(paths), new Map());
 }
 
+/** The user has said that these files are new ones. Whoever was chosen with the number before is meant with its new one. */
+export function renumber(before: FileNumbers, now: FileNumbers): void {
+  const { chosenNumbers, activeFile } = screen.get();
+  const renumbered = (path: string, chosen?: number) =>
+    chosen === before[path] ? (now[path] ?? chosen) : chosen;
+  const numbers = Array.from(chosenNumbers, ([path, chosen]) => [path, renumbered(path, chosen)!] as const);
+  screen.set({
+    chosenNumbers: new Map(numbers),
+    activeFile: activeFile && withNumber(activeFile, renumbered(activeFile.path, activeFile.number)),
+  });
+}
+
+/**
+ * Whether another file has the place of the only selected one by now. A click on it chooses the new file, as the user is
+ * asked to. Taken back, it would leave no selection, and the next press would mean the whole folder.
+ */
+export function isOnlyOneReplaced(path: string): boolean {
+  const { selection, chosenNumbers, shownFiles } = screen.get();
+  const chosen = chosenNumbers.get(path);
+  if (selection.size !== 1 || chosen === undefined) return false;
+  return shownFiles?.find((file) => file.path === path)?.number !== chosen;
+}
+
 export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifiers) => {
+  if (!modifiers.shiftKey && isOnlyOneReplaced(file.path)) return selectAnew([file.path]);
   const state = screen.get();
   const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
   screen.set({ activeFile: next.activeFile, lastPlace: currentPlace() });

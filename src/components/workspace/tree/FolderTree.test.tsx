@@ -3,7 +3,7 @@ import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-li
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../../common/library/records';
-import { serve } from '../../../../tests/page/serve';
+import { refuse, serve } from '../../../../tests/page/serve';
 import { createQueryClient } from '../../../lib/client/query-client';
 import { notify } from '../../../lib/shell/toast';
 import { initI18n } from '../../../lib/text/i18n';
@@ -17,6 +17,7 @@ initI18n();
 const DISK: Record<string, string[]> = {
   '/lib/Trips': ['May', 'June'],
   '/lib/Trips/May': ['Raw'],
+  '/lib/Stick': ['Old'],
   '/lib/Archive': Array.from({ length: 3000 }, (_, at) => `Job ${String(at).padStart(4, '0')}`),
 };
 
@@ -128,9 +129,22 @@ it('has only the rows in view in the page', async () => {
   expect(screen.getAllByRole('treeitem').length).toBeLessThan(60);
 });
 
-it('says why a workspace shows nothing', async () => {
-  show(<Tree start={['/lib/Stick']} />);
+it('says why a workspace shows nothing, and shows its folders once its drive is back', async () => {
+  let isThere = false;
+  const away = { code: 'folders.sourceUnavailable', root: '/lib/Stick', state: 'missing' };
+  serve({ '*': (body, url) => (isThere ? answer(body, url) : refuse(503, away)) });
+  const client = createQueryClient();
+  const tree = (workspaces = WORKSPACES) => (
+    <QueryClientProvider client={client}>
+      <Tree start={['/lib/Stick']} workspaces={workspaces} />
+    </QueryClientProvider>
+  );
+  const { rerender } = render(tree());
   expect((await screen.findByRole('alert')).textContent).toContain('NAS or drive is connected');
+  await waitFor(() => expect(client.isFetching()).toBe(0));
+  isThere = true;
+  rerender(tree([workspace(3, 'Stick')]));
+  await row('Old');
 });
 
 it('does not rename a folder from under running work', async () => {

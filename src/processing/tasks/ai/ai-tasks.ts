@@ -44,8 +44,9 @@ const NOTABLE_MS = 500;
 let stream: AbortController | undefined;
 const records = new Map<string, AiRunFailures>();
 /**
- * Files that the user knows to wait for their texts, with the code of the reason. Auto tries them again by itself, and
- * need not say so each time. But when the line is back, the account may be out of money.
+ * The files that were offered for another try in summaries that the user has dismissed, with the code of their
+ * failure. Auto tries them again by itself, and shows no new summary while they fail for the same reason. For another
+ * reason it does: when the line is back, the account may be out of money.
  */
 const knownToWait = new Map<string, string | undefined>();
 

@@ -24,6 +24,7 @@ interface Upload {
 }
 
 let duplicateSetting: string;
+let mainPointer: 'coarse' | 'fine';
 let uploads: Upload[];
 let localImports: unknown[];
 /** Answers each upload. */
@@ -49,11 +50,13 @@ class UploadRequest {
 
 beforeEach(() => {
   duplicateSetting = 'rename';
+  mainPointer = 'coarse';
   uploads = [];
   localImports = [];
   answer = (names) => ({ status: 200, body: { saved: names, skipped: [], errors: [] } });
   vi.stubGlobal('desktopAPI', { isDesktopApp: true });
   vi.stubGlobal('XMLHttpRequest', UploadRequest);
+  vi.stubGlobal('matchMedia', (query: string) => ({ matches: query === `(pointer: ${mainPointer})` }));
   serve({
     'GET /api/settings': () => ({ importDuplicateAction: duplicateSetting }),
     'GET /api/pick-files': () => ({ paths: ['/card/old.jpg', '/card/new.jpg'] }),
@@ -195,6 +198,15 @@ test('an upload that the page did not live to see the end of is told of at the n
     const start = startState(Date.now() + 3_600_000);
     expect(start).toMatchObject({ selectedFolder: '/photos', pickInterrupted: true, selectedAtPick: [] });
   }
+});
+
+test('a laptop with a touch screen keeps no note of an upload, which its next tab would find', async () => {
+  mainPointer = 'fine';
+  const notes: unknown[] = [];
+  answer = () => ({ status: 507, body: { count: notes.push(note()) } });
+  await pick('a.jpg');
+  await page.findByText('Upload done — 1 error(s)');
+  expect([...notes, note()]).toEqual([null, null]);
 });
 
 test('a line that is away for a moment costs what was on its way, not what follows', async () => {

@@ -186,9 +186,12 @@ function rememberPick(folder: string): void {
   );
 }
 
-/** On a desktop another tab would find the note, and say that this page was lost. */
+/**
+ * Only where a finger is the main pointer. On a desktop, also on one with a touch screen, another tab would find the note
+ * and say that this page was lost.
+ */
 function rememberUpload(folder: string): void {
-  if (isTouchDevice()) writeStored(PICKER_RECOVERY_KEY, JSON.stringify({ folder }));
+  if (matchMedia('(pointer: coarse)').matches) writeStored(PICKER_RECOVERY_KEY, JSON.stringify({ folder }));
 }
 
 function forgetPick(): void {

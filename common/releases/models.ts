@@ -9,7 +9,15 @@ export const RELEASE_ORIGINS = ['generated', 'imported-standard', 'imported-enha
 export type ReleaseOrigin = (typeof RELEASE_ORIGINS)[number];
 
 /** Of the decoded file: with its Base64 overhead it still fits into one request. */
-export const MAX_IMPORT_BYTES = 7 * 1024 * 1024;
+const MAX_IMPORT_BYTES = 7 * 1024 * 1024;
+
+/** Why a document of that size cannot be imported. */
+export function importSizeError(bytes: number): string | undefined {
+  if (bytes <= MAX_IMPORT_BYTES) return undefined;
+  return `That file is ${megabytes(bytes)} and the limit is ${megabytes(MAX_IMPORT_BYTES)} — re-export it at a lower resolution`;
+}
+
+const megabytes = (bytes: number) => `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 
 /** What can be edited of a model. */
 export interface ModelFields {

@@ -1,7 +1,7 @@
 /* The file comes as a data URI, so that an import also works from a browser on another machine. */
 import Router from '@koa/router';
 import type { ReleaseRefusal } from '../../../common/releases/generation';
-import { MAX_IMPORT_BYTES } from '../../../common/releases/models';
+import { importSizeError } from '../../../common/releases/models';
 import { isReleaseDate } from '../../../common/releases/release-date';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
@@ -47,11 +47,8 @@ function readImport(
   const format = EXTENSIONS.get(type.toLowerCase());
   if (!format) return { error: 'Only PDF, JPG or PNG can be imported' };
   const bytes = Buffer.from(data, 'base64');
-  if (bytes.length > MAX_IMPORT_BYTES) {
-    return {
-      error: `That file is ${megabytes(bytes.length)} and the limit is ${megabytes(MAX_IMPORT_BYTES)} — re-export it at a lower resolution`,
-    };
-  }
+  const error = importSizeError(bytes.length);
+  if (error) return { error };
 
   const origin = body.enhanced ? 'imported-enhanced' : 'imported-standard';
   return {
@@ -65,8 +62,4 @@ function readImport(
     },
     bytes,
   };
-}
-
-function megabytes(bytes: number): string {
-  return `${(bytes / 1024 / 1024).toFixed(1)} MB`;
 }

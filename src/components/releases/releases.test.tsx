@@ -5,6 +5,7 @@ import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
 import { inPage } from '../../../tests/page/test-page';
 import { GenerateReleaseDialog } from './dialogs/GenerateReleaseDialog';
+import { ImportReleaseDialog } from './dialogs/ImportReleaseDialog';
 import { ReleaseManagerDetail } from './ReleaseManagerDetail';
 import { useReleaseManager } from './state/manager';
 
@@ -83,6 +84,24 @@ describe('editing a model', () => {
     type('Country', 'Peru');
     await waitFor(() => expect(saves[1]).toEqual([1, { phone: '555', country: 'Peru' }]));
   });
+});
+
+it('says of a scan that is too large how large it may be', async () => {
+  const { wrapper } = await openTab();
+  const signer = { ...model(1), folderName: 'Model 1', createdAt: '', updatedAt: '' };
+  render(<ImportReleaseDialog model={signer} />, { wrapper });
+  const choose = (size: number) => {
+    const scan = new File(['x'], 'scan.pdf');
+    Object.defineProperty(scan, 'size', { value: size });
+    fireEvent.change(screen.getByLabelText('Release document'), { target: { files: [scan] } });
+  };
+  const tooLarge = /is 16\.5 MB and the limit is 7\.0 MB — re-export it at a lower resolution/;
+  choose(16.5 * 1024 * 1024);
+  await screen.findByText(tooLarge);
+  expect(screen.getByText(/^Still needed: a file/)).toBeDefined();
+  choose(7 * 1024 * 1024);
+  await waitFor(() => expect(screen.queryByText(/^Still needed: a file/)).toBeNull());
+  expect(screen.queryByText(tooLarge)).toBeNull();
 });
 
 describe('generating', () => {

@@ -51,7 +51,7 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   await described(cafe, { title: '', category: 'Business/Finance' });
   await described('portrait.jpg', {
     modelRelease: true,
-    adobeReleaseTitles: ['Ann Sample', 'Sample, Ben', 'Gone'],
+    adobeReleaseTitles: ['Ann Sample', 'Sample, Ben'],
   });
   await described('news.jpg', { editorial: true });
   await described('drawn.jpg', { illustration: true });
@@ -67,7 +67,6 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   expect(summary).toEqual({ ...counts, skipped: 1, incomplete: 1 });
   expect(said).toContain('Grouped into 5 batch(es): none(3), editorial(1), illustration(1), ai(1), ai(1)');
   expect(said).toContain('Applying CSV to 3 file(s) (3 not listed yet) (attempt 1/12)…');
-  expect(said).toContain('Adobe has no release titled "Gone" — going without it: portrait.jpg');
   expect(
     Object.fromEntries(adobe.entries('review').map((entry) => [entry.originalName, entry])),
   ).toMatchObject({
@@ -90,6 +89,41 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   expect(adobe.journal.filter(({ kind }) => kind === 'click')).toEqual([]);
 
   expect((await run()).summary).toMatchObject({ totalFiles: 1, uploaded: 0, skipped: 8 });
+});
+
+test('a photo is not even uploaded while Adobe lacks one of its releases', async () => {
+  const askFor = (name: string, ...titles: string[]) =>
+    getDb()
+      .prepare('UPDATE image_metadata SET model_release = 1, adobe_release_titles = ? WHERE file_path = ?')
+      .run(JSON.stringify(titles), at(name));
+  await photos('one.jpg', 'two.jpg', 'mended.jpg');
+  askFor('one.jpg', 'Ann Sample');
+  askFor('mended.jpg', 'Gone');
+  const first = await run({}, (line) => {
+    if (!line.startsWith('Opening portal')) return;
+    askFor('two.jpg', 'Ann Sample', 'Gone', 'Zoé');
+    askFor('mended.jpg', 'Ann Sample');
+  });
+  expect(first.summary).toMatchObject({ uploaded: 2, submitted: 2, failed: 1 });
+  const detail =
+    'Adobe has no release titled "Gone", "Zoé" — upload it there or change the releases of this file, then send again';
+  expect(first.said).toContain(detail);
+  expect(history()[0]).toMatchObject({
+    failed_files: JSON.stringify([at('two.jpg')]),
+    failure_reasons: JSON.stringify({ [at('two.jpg')]: { kind: 'metadata-excluded', detail } }),
+  });
+  expect(adobe.entries()).toHaveLength(2);
+
+  askFor('two.jpg', 'Ann Sample', 'Sample, Ben');
+  await run();
+  expect(adobe.entries('review').at(-1)).toMatchObject({ originalName: 'two.jpg', releases: [501, 502] });
+
+  // A list without any release tells nothing.
+  await photos('late.jpg');
+  askFor('late.jpg', 'Gone');
+  adobe.state.releases = [];
+  expect((await run()).said).toContain('Adobe has no release titled "Gone" — going without it: late.jpg');
+  expectAgreement();
 });
 
 test('sends the texts that the files have after their upload, and the first where there are none any more', async () => {

@@ -109,6 +109,13 @@ describe('Stop', () => {
     expect((await stoppedWhen(() => adobe.requests('GET /en/uploads').length)).summary).toBeUndefined();
   });
 
+  test('leaves no name behind for which the next run would wait, as long as nothing is uploaded', async () => {
+    await photos('a.jpg');
+    await run({}, (line) => line.includes("Checked Adobe's upload list") && stop());
+    expect(adobe.entries()).toEqual([]);
+    expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
+  });
+
   test('cuts the file in flight and removes its part', async () => {
     adobe.sftp.faults.store['a.jpg'] = ['hold'];
     const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);

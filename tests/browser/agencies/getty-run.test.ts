@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
+import { getReleasesRoot } from '../../../server/services/releases/model-release-paths';
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
@@ -259,6 +261,37 @@ describe('a run', () => {
       ['video', 0, ['dream.mp4']],
     ]);
     expect(getHistoryByAgency('getty')[0]?.failure_reasons).toContain('does not accept AI-generated work');
+  });
+
+  // All of them are gone where their folder lies on a drive that is away.
+  it.each([
+    ['is not even uploaded', ['kept.jpg']],
+    ['is held back at Getty when the library shows no document at all', ['gone.jpg', 'kept.jpg']],
+  ])('a photo whose release document is gone %s', async (_, uploaded) => {
+    const release = await releaseOf(`Dee ${uploaded.length}`);
+    await releaseOf(`Eve ${uploaded.length}`);
+    const [gone, kept] = [await described(['gone.jpg'], release), await described(['kept.jpg'])];
+    const root = getReleasesRoot();
+    const isAway = uploaded.length > 1;
+    if (isAway) renameSync(root, `${root}.away`);
+    else rmSync(join(root, release.gettyReleaseDocs![0]!));
+
+    const { summary } = await run([...gone, ...kept]);
+    if (isAway) renameSync(`${root}.away`, root);
+    expect(summary).toMatchObject({ uploaded: uploaded.length, submitted: 1, failed: 1 });
+    expect(
+      portal
+        .contributions()
+        .map(({ name }) => name)
+        .sort(),
+    ).toEqual(uploaded);
+    expect(history().map(([, , failed]) => failed)).toContainEqual(gone);
+    const reasons = getHistoryByAgency('getty').map(({ failure_reasons }) => failure_reasons);
+    expect(reasons).toContainEqual(
+      expect.stringContaining('Release document is no longer in the library: Dee'),
+    );
+    // Who submits at Getty himself can add it there.
+    if (!isAway) expect((await run(gone, { dryRun: true })).summary).toMatchObject({ uploaded: 1 });
   });
 
   it('leaves a banner over the page to the user, and presses its buttons all the same', async () => {

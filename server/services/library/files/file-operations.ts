@@ -41,6 +41,7 @@ import {
   reserving,
   takenError,
 } from './free-places';
+import { letRawEditsFollow } from './raw-edits';
 
 /*
  * What the user does to a selection of the grid. One file after the other; the failure of one is told and does
@@ -231,6 +232,7 @@ export function relocate(
       const path = await listedPath(to);
       await letRowsFollow(from, path, brought, caseTwins, move);
       move.over();
+      await letRawEditsFollow(from, path);
       return path;
     });
   });

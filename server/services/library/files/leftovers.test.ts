@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { link } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
@@ -262,6 +272,46 @@ describe.skipIf(process.platform !== 'linux')('two photos whose names differ onl
     expect((await importFiles(card, at('new'), 'skip same shot', copyFile)).skipped).toEqual(['own.JPG']);
     expect(await replaceAt(at('new/own.JPG'), at('own.JPG'), async () => {})).toBe(at('new/own.jpg'));
   });
+});
+
+test('what a raw converter keeps beside a raw file never meets another photo', async () => {
+  const edits = (folder: string) =>
+    Object.fromEntries(
+      readdirSync(at(folder))
+        .filter((name) => name.endsWith('.xmp'))
+        .map((name) => [name, readFileSync(at(`${folder}/${name}`), 'utf8')]),
+    );
+  for (const number of [1, 2, 3, 4]) {
+    addPhoto(`new/${number}.DNG`);
+    writeFileSync(at(`new/${number}.xmp`), `of ${number}`);
+  }
+  // Deleted, it leaves its edits behind. The grid shows the newest first.
+  await deleteFiles([at('new/2.DNG')]);
+  const renames = [4, 3, 1].map((old, place) => ({
+    oldPath: at(`new/${old}.DNG`),
+    newName: `${place + 1}.dng`,
+  }));
+  expect((await renameFiles(renames)).errors).toEqual([]);
+  expect(edits('new')).toEqual({ '1.xmp': 'of 4', '2.xmp': 'of 3', '3.xmp': 'of 1', '2.old.xmp': 'of 2' });
+
+  // To another drive, and the files of two cameras or formats one after the other.
+  vi.mocked(link).mockImplementation(async (from, to) => {
+    if (dirname(String(from)) !== dirname(String(to))) throw Object.assign(new Error(), { code: 'EXDEV' });
+    linkSync(from, to);
+  });
+  onTestFinished(() => void vi.mocked(link).mockReset());
+  addPhoto('new/1.NEF');
+  writeFileSync(at('old/3.xmp'), 'of one that is gone');
+  await moveFiles(
+    [1, 2, 3].map((number) => at(`new/${number}.dng`)),
+    at('old'),
+  );
+  expect(edits('new')).toEqual({ '1.xmp': 'of 4', '2.old.xmp': 'of 2' });
+  await moveFiles([at('new/1.NEF')], at('old'));
+  expect([edits('new'), edits('old')]).toEqual([
+    { '2.old.xmp': 'of 2' },
+    { '1.xmp': 'of 4', '2.xmp': 'of 3', '3.xmp': 'of 1', '3.old.xmp': 'of one that is gone' },
+  ]);
 });
 
 test('finds the first free name', async () => {

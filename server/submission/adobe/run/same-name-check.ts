@@ -1,9 +1,12 @@
 /*
  * Adobe binds a delivery to a pending entry by its name. So no file goes out while another's unsubmitted entry
- * bears that name, or while an earlier delivery of it may still turn up.
+ * bears that name, or while an earlier delivery of it may still turn up. Nor does one go to review with the releases of
+ * only some of its people: the list that is read for the names tells of the releases, too.
  */
 import { AGENCIES } from '../../../../common/agencies/agencies';
 import { sleep } from '../../../lib/waits';
+import { getCachedMetadataAny } from '../../../services/metadata/metadata-index';
+import { placeNow } from '../../../services/storage/moved-files';
 import { emitBrowser } from '../../core/run-voice';
 import {
   acceptedIds,
@@ -18,6 +21,7 @@ import type { AdobeFileMeta } from '../portal/batch-info';
 import { readPageUploads } from '../portal/page/uploads-page';
 import { type AdobeBatchExecutor, createAdobeBatchExecutor } from '../portal/requests/executor';
 import { type PendingListRead, scanAdobePendingList } from '../portal/requests/lists';
+import { findMissingReleases, type ListedRelease } from '../portal/requests/save-payload';
 import type { AdobeRun, Chunk } from './context';
 
 const ACCEPTED_COPY_POLL_MS = 5000;
@@ -36,24 +40,44 @@ export async function prepareAdobeChunk(run: AdobeRun, chunk: Chunk): Promise<Pr
   const names = chunk.metas.map(({ file }) => file);
   const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
   const checked = await guardAdobeChunk({ run, exec, say }, names);
-  if (!checked) return null;
+  // A name that is noted below waits for an upload that a stop has prevented.
+  if (!checked || run.signal.aborted) return null;
 
-  const refused = chunk.metas.flatMap(({ file, absPath }) => {
+  const namesakes = chunk.metas.flatMap(({ file, absPath }) => {
     const kind = checked.refused.get(file);
     if (!kind) return [];
     const from = kind === 'earlier-same-name-may-arrive' ? rememberedUntil('adobe', file) : undefined;
     return { name: file, absPath, kind, from };
   });
+  const others = chunk.metas.filter(({ file }) => !checked.refused.has(file));
+  const refused = [...namesakes, ...findUnreleased(others, checked.releases)];
   const { contentType: batchType, startedAt } = chunk;
   recordSameNameRefusals({ ...run, refused, agencyName: AGENCIES.adobe.name, batchType, startedAt });
 
-  const kept = names.filter((name) => !checked.refused.has(name));
-  recordInFlight('adobe', kept);
-  return {
-    metas: chunk.metas.filter(({ file }) => !checked.refused.has(file)),
-    exec,
-    cleanNames: checked.clean,
-  };
+  const refusedNames = new Set(refused.map(({ name }) => name));
+  const metas = chunk.metas.filter(({ file }) => !refusedNames.has(file));
+  recordInFlight(
+    'adobe',
+    metas.map(({ file }) => file),
+  );
+  return { metas, exec, cleanNames: checked.clean };
+}
+
+/** By what the files ask for now: the run may have read their texts hours ago. */
+function findUnreleased(
+  metas: readonly AdobeFileMeta[],
+  releases: readonly ListedRelease[],
+): SameNameRefusal[] {
+  // Such a list tells nothing.
+  if (releases.length === 0) return [];
+  return metas.flatMap((meta) => {
+    const { file: name, absPath } = meta;
+    const missing = findMissingReleases(getCachedMetadataAny(placeNow('adobe', absPath)) ?? meta, releases);
+    if (missing.length === 0) return [];
+    const titles = missing.map((title) => `"${title}"`).join(', ');
+    const detail = `Adobe has no release titled ${titles} — upload it there or change the releases of this file, then send again`;
+    return { name, absPath, kind: 'metadata-excluded', detail };
+  });
 }
 
 interface Guard {
@@ -129,7 +153,7 @@ async function guardAdobeChunk(guard: Guard, names: string[]) {
     const list = names.filter((name) => uncheckedWhy.get(name) === reason).join(', ');
     say(`Could not check Adobe's upload list for same-name files (${reason}) — uploading anyway: ${list}`);
   }
-  return { refused, clean };
+  return { refused, clean, releases: read.releases };
 }
 
 /** Ends once it has seen all that is wanted, if that is told. Null after a stop. */
@@ -140,7 +164,7 @@ async function readList(
   const clearance = await exec.ensureCleared();
   if (clearance.kind === 'aborted') return null;
   if (clearance.kind === 'denied')
-    return { entries: [], complete: false, pagesRead: 0, reason: clearance.reason };
+    return { entries: [], releases: [], complete: false, pagesRead: 0, reason: clearance.reason };
   const read = await scanAdobePendingList(exec, { wantedKeys, signal: run.signal });
   if (read.kind === 'aborted') return null;
   say(`Checked Adobe's upload list for same-name files: ${read.pagesRead} page(s)`);

@@ -13,7 +13,8 @@ import type { BatchContentType } from '../../core/files/batch-grouping';
 import { readRunFile, withDeliveryName } from '../../core/files/run-files';
 import { listMediaFiles, type PipelineFile, resolvePipelineFiles } from '../../core/pipeline-shared';
 import { type Emit, emitFile, emitStage } from '../../core/run-voice';
-import { type Chunk, type GettyChunkEntry, type GettyRun, logRun } from './run-state';
+import { findUnreleased } from './metadata/releases';
+import { type Chunk, type GettyChunkEntry, type GettyRun, logRun, pathsOf } from './run-state';
 
 const GENERATED = 'AI-generated — Getty does not accept AI-generated work';
 
@@ -43,21 +44,44 @@ export function resolveContentType(
 
 /** The page starts no submission with such files, but one may be marked while its own waits. */
 export function leaveOutGenerated(
-  { options, emit, summary }: GettyRun,
+  run: GettyRun,
   contentType: BatchContentType,
   entries: readonly GettyChunkEntry[],
 ): GettyChunkEntry[] {
-  const generated = entries.filter(
-    ({ absPath }) => resolveImageFlags(placeNow('getty', absPath)).aiGenerated,
-  );
-  if (generated.length === 0) return [...entries];
-  summary.skipped += generated.length;
-  for (const { file } of generated) emitFile(emit, file, 'skipped', { error: GENERATED });
-  const reason = { kind: 'metadata-excluded', detail: GENERATED } as const;
-  const row = refusedFields(generated.map(({ absPath }) => ({ absPath, ...reason })));
+  const isGenerated = (path: string) => resolveImageFlags(placeNow('getty', path)).aiGenerated;
+  const reasons = pathsOf(entries)
+    .filter(isGenerated)
+    .map((path) => [path, GENERATED] as const);
+  return leaveOut(run, contentType, entries, 'skipped', new Map(reasons));
+}
+
+/** They would be uploaded and then deleted. With Auto Submit off they stay, and the user adds the releases there. */
+export function leaveOutUnreleased(
+  run: GettyRun,
+  contentType: BatchContentType,
+  entries: readonly GettyChunkEntry[],
+): GettyChunkEntry[] {
+  if (run.options.dryRun) return [...entries];
+  return leaveOut(run, contentType, entries, 'error', findUnreleased(pathsOf(entries)));
+}
+
+/** Gives the others. */
+function leaveOut(
+  { options, emit, summary }: GettyRun,
+  contentType: BatchContentType,
+  entries: readonly GettyChunkEntry[],
+  as: 'skipped' | 'error',
+  reasons: ReadonlyMap<string, string>,
+): GettyChunkEntry[] {
+  const left = entries.filter(({ absPath }) => reasons.has(absPath));
+  if (left.length === 0) return [...entries];
+  summary[as === 'error' ? 'failed' : as] += left.length;
+  for (const { file, absPath } of left) emitFile(emit, file, as, { error: reasons.get(absPath) });
+  const kind = 'metadata-excluded';
+  const row = refusedFields(left.map(({ absPath }) => ({ absPath, kind, detail: reasons.get(absPath) })));
   const startedAt = new Date().toISOString();
   recordChunk({ ...options, agency: 'getty' }, { batch_type: contentType, started_at: startedAt, ...row });
-  return entries.filter((entry) => !generated.includes(entry));
+  return entries.filter(({ absPath }) => !reasons.has(absPath));
 }
 
 /** Those that the user has given another type since. A batch is for one type, and Getty takes nothing generated. */

@@ -22,7 +22,13 @@ import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from '../lan
 import { throughPage } from '../portal/preferences';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
 import { processChunk } from './chunk/process-chunk';
-import { type GettyGroups, leaveOutGenerated, readAndGroupMetadata, selectFiles } from './file-selection';
+import {
+  type GettyGroups,
+  leaveOutGenerated,
+  leaveOutUnreleased,
+  readAndGroupMetadata,
+  selectFiles,
+} from './file-selection';
 import { settleOpenSubmits } from './open-submits';
 import { type GettyRun, logRun } from './run-state';
 import { closeOnStop } from './stop-guard';
@@ -123,7 +129,8 @@ async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
     const chunks = cutIntoChunks(toSend, ({ file }) => gettyCollisionKey(file), GETTY_MAX_BATCH_SIZE);
     for (const [place, planned] of chunks.entries()) {
       run.signal.throwIfAborted();
-      const entries = leaveOutGenerated(run, contentType, planned);
+      const accepted = leaveOutGenerated(run, contentType, planned);
+      const entries = leaveOutUnreleased(run, contentType, accepted);
       if (entries.length === 0) continue;
       const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';
       await processChunk(run, contentType, entries, label);

@@ -1,5 +1,5 @@
 import { type ReactElement, useRef, useState } from 'react';
-import type { ReleaseModel } from '../../../../common/releases/models';
+import { importSizeError, type ReleaseModel } from '../../../../common/releases/models';
 import { readFileAsDataUri } from '../../../lib/releases/data-uri';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
@@ -126,6 +126,8 @@ function useChosenDocument() {
     if (!RELEASE_IMPORT_EXTENSIONS.includes(file.name.split('.').at(-1)?.toLowerCase() ?? '')) {
       return setRead({ error: `Only ${RELEASE_IMPORT_LABEL} can be imported` });
     }
+    const error = importSizeError(file.size);
+    if (error) return setRead({ error });
     const dataUri = await readFileAsDataUri(file).catch(() => '');
     // A large file may be read later than the one that was chosen in its place.
     if (chosen.current === file) setRead(dataUri ? { dataUri } : { error: 'Could not read that file' });

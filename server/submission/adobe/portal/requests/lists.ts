@@ -9,6 +9,7 @@ import { type AdobeListBody, assertAdobeListShape, isSuccess } from './answers';
 import type { AdobeBatchExecutor } from './executor';
 import { type AdobeListEntry, readAdobeListEntries } from './list-entries';
 import { ABORTED, type Aborted, type AdobeReadFailure, describeAdobeReadFailure } from './request';
+import { type ListedRelease, mapListContentReleases } from './save-payload';
 
 /** The list is sorted newest first, so a chunk's own files stand near its top. */
 const ADOBE_UPLOADS_WALK_MAX_PAGES = 5;
@@ -45,6 +46,8 @@ export async function readAdobeUploadsForBatch(
 
 export interface PendingListRead {
   entries: AdobeListEntry[];
+  /** All of the contributor's, which come with each page. */
+  releases: ListedRelease[];
   /** Also when the read ended early, with every wanted key seen. */
   complete: boolean;
   pagesRead: number;
@@ -58,19 +61,21 @@ export async function scanAdobePendingList(
   { wantedKeys, signal }: { wantedKeys?: ReadonlySet<string>; signal?: AbortSignal } = {},
 ): Promise<({ kind: 'read' } & PendingListRead) | Aborted> {
   const unseen = new Set(wantedKeys);
+  let releases: ListedRelease[] = [];
   const read = await readList({
     maxPages: ADOBE_GUARD_MAX_PAGES,
     signal,
     async readPage(number) {
       const body = await requirePage(exec, buildUploadsListUrl(number), `uploads page ${number}`);
       const items = readAdobeListEntries(body);
+      releases = mapListContentReleases(body);
       for (const { originalName } of items) unseen.delete(sameNameKey(originalName));
       const hasSeenAll = Boolean(wantedKeys?.size) && unseen.size === 0;
       return { items, isLast: hasSeenAll || number >= body.contentMeta.contentPages };
     },
   });
   if (signal?.aborted) return ABORTED;
-  const found = { kind: 'read', entries: read.items, pagesRead: read.pages } as const;
+  const found = { kind: 'read', entries: read.items, releases, pagesRead: read.pages } as const;
   if (read.complete) return { ...found, complete: true };
   const isCapped = read.cause === 'too-many-pages';
   const reason = isCapped ? `page cap of ${ADOBE_GUARD_MAX_PAGES} pages reached` : read.reason;

@@ -100,13 +100,13 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
   ['prefers the live category tree', { category: 'Animals/Wildlife' }, { category: 10162 }, { category: 42 }],
   [
     'sends no releases of an unticked file',
-    { adobeReleaseTitles: ['Ann'] },
+    { adobeReleaseTitles: ['Bo'] },
     {},
     { releases: [], hasReleases: false },
   ],
   [
     'takes the release that replaces a refused one, and a refused one that nothing replaces',
-    { modelRelease: true, adobeReleaseTitles: ['Ann', 'Bo'] },
+    { modelRelease: true, adobeReleaseTitles: ['Zo\u00e9', ' Bo'] },
     {},
     { releases: [5, 6], hasReleases: true },
   ],
@@ -131,8 +131,8 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
       content: [row(1, 'a.jpg', listed), row(2, 'B.jpg'), row(3, 'b.jpg')],
       contentCategories: [{ treeId: '42' }],
       contentReleases: [
-        { id: 4, title: 'Ann', releaseState: 3 },
-        { id: 5, title: 'Ann', releaseState: 0 },
+        { id: 4, title: 'Zo\u00e9', releaseState: 3 },
+        { id: 5, title: 'Zoe\u0301 ', releaseState: 0 },
         { id: 6, title: 'Bo', releaseState: 3 },
       ],
     },

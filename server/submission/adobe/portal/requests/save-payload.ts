@@ -6,7 +6,7 @@ import {
   type AdobeContentType,
   resolveAdobeContentTypeFlags,
 } from '../content-flags';
-import { isOfferable, mapContentReleases } from '../content-releases';
+import { type AdobeContentRelease, isOfferable, mapContentReleases } from '../content-releases';
 import { listedUnder, tellCopies } from '../names';
 import {
   type AdobeIdentity,
@@ -70,9 +70,9 @@ export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult 
       result.unmatched.push(deliveredName);
       continue;
     }
-    const { ids, missing } = resolveReleaseIds(file.modelRelease ? file.adobeReleaseTitles : [], releases);
+    const missing = findMissingReleases(file, releases);
     result.missingReleases.push(...missing.map((title) => ({ deliveredName, title })));
-    result.payload.push(saveEntryOf(file, entry, ids, input));
+    result.payload.push(saveEntryOf(file, entry, resolveReleaseIds(file, releases), input));
     result.matched.push({ deliveredName, id: entry.id, uuid: entry.uuid });
   }
   return result;
@@ -112,15 +112,29 @@ function saveEntryOf(file: AdobeApiFile, entry: AdobeListEntry, releases: number
 }
 
 /** One that was refused or hidden gives way to the one that replaces it under the same title. */
-function mapListContentReleases({ contentReleases }: Record<string, unknown>) {
+export function mapListContentReleases({ contentReleases }: Record<string, unknown>): ListedRelease[] {
   const releases = mapContentReleases({ reduxState: { contentReleases } });
   return [...releases.filter(isOfferable), ...releases.filter((release) => !isOfferable(release))];
 }
 
-function resolveReleaseIds(titles: readonly string[], releases: readonly { id: number; title: string }[]) {
-  const idOf = (title: string) => releases.find((release) => release.title === title)?.id;
-  return {
-    ids: titles.flatMap((title) => idOf(title) ?? []),
-    missing: titles.filter((title) => idOf(title) === undefined),
-  };
+export type ListedRelease = Pick<AdobeContentRelease, 'id' | 'title'>;
+type Wish = Pick<AdobeApiFile, 'modelRelease' | 'adobeReleaseTitles'>;
+
+/** The titles that a file asks for and no release bears. */
+export function findMissingReleases(file: Wish, releases: readonly ListedRelease[]): string[] {
+  return titlesOf(file).filter((title) => !releaseTitled(title, releases));
 }
+
+function resolveReleaseIds(file: Wish, releases: readonly ListedRelease[]): number[] {
+  return titlesOf(file).flatMap((title) => releaseTitled(title, releases)?.id ?? []);
+}
+
+function titlesOf({ modelRelease, adobeReleaseTitles }: Wish): string[] {
+  return modelRelease ? adobeReleaseTitles.map(exactTitle).filter(Boolean) : [];
+}
+
+const releaseTitled = (title: string, releases: readonly ListedRelease[]) =>
+  releases.find((release) => exactTitle(release.title) === title);
+
+/** A Mac spells accents differently, and blanks at the ends are seen nowhere. */
+const exactTitle = (title: string) => title.normalize('NFC').trim();

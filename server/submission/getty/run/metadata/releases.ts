@@ -39,12 +39,15 @@ export type HeldBack = ReadonlyMap<string, string>;
 
 type Person = Pick<ReleaseModel, 'fullLegalName' | 'dateOfBirth' | 'gender' | 'ethnicities'>;
 
-export interface ReleaseStepDeps {
+interface Library {
   /** The library-relative paths of the documents that a file asks for. */
   readSelection(filePath: string): readonly string[];
   scan(): ReleaseDocument[];
   getModel(id: number): Person | null;
   exists(path: string): boolean;
+}
+
+export interface ReleaseStepDeps extends Library {
   readFile(path: string): Promise<Uint8Array>;
   upload(batchId: string, fileName: string, data: Uint8Array): Promise<string>;
   create(batchId: string, body: ReleasePayload): Promise<string>;
@@ -81,6 +84,32 @@ interface Step extends ReleaseStepInput {
 
 const RELEASE_TYPE_MODEL = 'Model';
 
+const LIBRARY: Library = {
+  readSelection(path) {
+    const metadata = getCachedMetadataAny(placeNow('getty', path));
+    return metadata?.modelRelease ? metadata.gettyReleaseDocs : [];
+  },
+  scan: () => scanReleaseDocuments(),
+  getModel,
+  exists: existsSync,
+};
+
+/** The files whose release could not be sent. To be asked before an upload, which would be in vain. */
+export function findUnreleased(filePaths: readonly string[]): HeldBack {
+  const unreleased = new Map<string, string>();
+  const documents = groupByDocument(filePaths, LIBRARY);
+  if (documents.length === 0) return unreleased;
+  const entries = readEntries(LIBRARY);
+  // The whole library may be away for a while.
+  if (entries.size === 0) return unreleased;
+  for (const { relativePath, files } of documents) {
+    const found = findDocument(relativePath, entries, LIBRARY);
+    if (typeof found !== 'string') continue;
+    for (const file of files) if (!unreleased.has(file)) unreleased.set(file, found);
+  }
+  return unreleased;
+}
+
 export async function attachChunkReleases(
   { page, batchId, entries, emit, label, signal }: Chunk,
   contributions: readonly GettyContribution[],
@@ -108,9 +137,7 @@ export async function attachGettyReleases(input: ReleaseStepInput): Promise<Rele
   const documents = groupByDocument(filePaths, deps);
   if (documents.length === 0) return result;
 
-  const library = new Map(
-    toGettyEntries(deps.scan()).map((entry) => [normalizePath(entry.relativePath), entry]),
-  );
+  const entries = readEntries(deps);
   const ids = new Map(contributions.map(({ id, file_name }) => [sameNameKey(file_name ?? ''), String(id)]));
   const step: Step = {
     ...input,
@@ -121,7 +148,8 @@ export async function attachGettyReleases(input: ReleaseStepInput): Promise<Rele
     },
   };
   for (const chosen of documents) {
-    const failure = await sendDocument(step, chosen, library.get(normalizePath(chosen.relativePath)));
+    const found = findDocument(chosen.relativePath, entries, deps);
+    const failure = typeof found === 'string' ? found : await sendDocument(step, chosen, found);
     if (failure) step.exclude(chosen.files, failure);
   }
   if (result.releasesCreated > 0) await readBack(step, documents);
@@ -150,13 +178,7 @@ function buildReleasePayload(
 
 function defaultDeps(access: EspAccess): ReleaseStepDeps {
   return {
-    readSelection(path) {
-      const metadata = getCachedMetadataAny(placeNow('getty', path));
-      return metadata?.modelRelease ? metadata.gettyReleaseDocs : [];
-    },
-    scan: () => scanReleaseDocuments(),
-    getModel,
-    exists: existsSync,
+    ...LIBRARY,
     readFile: (path) => readFile(path),
     upload: (...args) => uploadReleaseDocument(access, ...args),
     create: (...args) => createGettyRelease(access, ...args),
@@ -166,7 +188,7 @@ function defaultDeps(access: EspAccess): ReleaseStepDeps {
 }
 
 /** One upload serves all files of a document. */
-function groupByDocument(filePaths: readonly string[], deps: ReleaseStepDeps): Chosen[] {
+function groupByDocument(filePaths: readonly string[], deps: Library): Chosen[] {
   const documents = new Map<string, Chosen>();
   for (const file of filePaths) {
     for (const relativePath of deps.readSelection(file)) {
@@ -179,17 +201,36 @@ function groupByDocument(filePaths: readonly string[], deps: ReleaseStepDeps): C
   return [...documents.values()];
 }
 
-/** Gives the reason when the document could not be sent at all. */
-async function sendDocument(step: Step, chosen: Chosen, entry?: GettyReleaseEntry): Promise<string | null> {
-  const { batchId, deps, result } = step;
-  const { relativePath, files } = chosen;
+type Entries = ReadonlyMap<string, GettyReleaseEntry>;
+
+function readEntries(library: Library): Entries {
+  const entries = toGettyEntries(library.scan());
+  return new Map(entries.map((entry) => [normalizePath(entry.relativePath), entry]));
+}
+
+interface Found {
+  entry: GettyReleaseEntry;
+  path: string;
+  people: Person[];
+}
+
+/** Gives the reason when it cannot be sent. */
+function findDocument(relativePath: string, entries: Entries, library: Library): Found | string {
+  const entry = entries.get(normalizePath(relativePath));
   if (!entry) return `Release document is no longer in the library: ${relativePath}`;
   if (!entry.selectable) return `Release cannot be sent to Getty — ${entry.reason}`;
   // The library's spelling: the chosen one may come from another system.
   const path = join(getReleasesRoot(), entry.relativePath);
-  if (!deps.exists(path)) return `Release document is missing from disk: ${relativePath}`;
-  const people = entry.models.flatMap(({ id }) => deps.getModel(id) ?? []);
-  if (people.length === 0) return `No model profile for release: ${relativePath}`;
+  if (!library.exists(path)) return `Release document is missing from disk: ${relativePath}`;
+  const people = entry.models.flatMap(({ id }) => library.getModel(id) ?? []);
+  return people.length > 0 ? { entry, path, people } : `No model profile for release: ${relativePath}`;
+}
+
+/** Gives the reason when the document could not be sent at all. */
+async function sendDocument(step: Step, chosen: Chosen, found: Found): Promise<string | null> {
+  const { batchId, deps, result } = step;
+  const { relativePath, files } = chosen;
+  const { entry, path, people } = found;
   const unlisted = files.filter((file) => !step.idOf(file));
   step.exclude(unlisted, 'Getty has not listed this file yet, so its release could not be attached');
   const ids = files.flatMap((file) => step.idOf(file) ?? []);

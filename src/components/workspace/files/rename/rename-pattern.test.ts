@@ -4,12 +4,21 @@ import { applyRenamePattern, previewRenames, type RenameRule, renamesIn } from '
 test.each<[string, RenameRule, string]>([
   ['a.jpg', { type: 'direct', name: 'b?.jpg' }, 'b.jpg'],
   ['a.jpg', { type: 'prefix', prefix: 'x/y:' }, 'xya.jpg'],
-  ['a.b.c', { type: 'suffix', suffix: '_final' }, 'a.b_final.c'],
-  ['.hidden', { type: 'suffix', suffix: '_1' }, '.hidden_1'],
+  ['a.b.c', { type: 'suffix', suffix: '_final' }, 'ab_final.c'],
+  ['.hidden', { type: 'suffix', suffix: '_1' }, 'hidden_1'],
   ['banana.jpg', { type: 'find-replace', find: 'a', replace: 'b' }, 'bbnbnb.jpg'],
   ['photo.a', { type: 'find-replace', find: 'a', replace: 'b' }, 'photo.a'],
-  ['a+b.jpg', { type: 'find-replace', find: '+', replace: '$&' }, 'a$&b.jpg'],
+  ['a+b.jpg', { type: 'find-replace', find: '+', replace: '$&' }, 'ab.jpg'],
   [' a: b.jpg', { type: 'find-replace', find: '', replace: 'x' }, ' a: b.jpg'],
+  [
+    'E\u0301te\u0301 à Cilaos (1).JPG',
+    { type: 'find-replace', find: 'Été à Cilaos', replace: 'Été à Mafate' },
+    'Ete_a_Mafate_1.jpg',
+  ],
+  ['Été (1).JPG', { type: 'find-replace', find: 'Cilaos', replace: 'x' }, 'Été (1).JPG'],
+  // The server refuses these, and says why: without the letters, the names of many photos would be the same.
+  ['海岸 1.jpg', { type: 'prefix', prefix: 'été ' }, 'été 海岸 1.jpg'],
+  ['Beach.jpg', { type: 'find-replace', find: 'Beach', replace: '' }, '.jpg'],
 ])('%s with %o becomes %s', (name, rule, newName) => {
   expect(applyRenamePattern(name, rule, 0)).toBe(newName);
 });

@@ -1,4 +1,4 @@
-import { splitExtension } from '../../../../../common/library/file-names';
+import { sanitizeFilename, splitExtension } from '../../../../../common/library/file-names';
 import type { FileRenameRequest } from '../../../../lib/files/file-operations';
 import { stripIllegalFilenameChars } from '../../../../lib/files/files';
 
@@ -13,18 +13,27 @@ export type RenameRule =
 
 /** `index` is the file's place in the list, from 0. */
 export function applyRenamePattern(name: string, rule: RenameRule, index: number): string {
-  // Replacing nothing must not clean a name up on the side.
-  if (rule.type === 'find-replace' && rule.find === '') return name;
+  if (rule.type === 'direct') return stripIllegalFilenameChars(rule.name);
   const { base, extension } = splitExtension(name);
-  return stripIllegalFilenameChars(
-    rule.type === 'direct' ? rule.name : newBase(base, rule, index) + extension,
-  );
+  // Macs write an accent behind its letter, which nobody types.
+  const typedBase = base.normalize();
+  const renamed = newBase(typedBase, rule, index);
+  // Names that the rule leaves alone are not cleaned up on the side.
+  return renamed === typedBase ? name : acceptedName(renamed, extension);
+}
+
+/** The name that agencies accept, which the server gives. One that would lose letters stays as typed: the server refuses it. */
+function acceptedName(base: string, extension: string): string {
+  const typed = stripIllegalFilenameChars(base + extension);
+  const letters = base.normalize('NFD').replace(/[^\p{L}\p{N}]/gu, '');
+  if (!/^[a-z\d]+$/i.test(letters)) return typed;
+  return sanitizeFilename(typed.normalize('NFD').replace(/\p{M}/gu, ''));
 }
 
 function newBase(base: string, rule: Exclude<RenameRule, { type: 'direct' }>, index: number): string {
   switch (rule.type) {
     case 'find-replace':
-      return base.replaceAll(rule.find, () => rule.replace);
+      return rule.find ? base.replaceAll(rule.find.normalize(), () => rule.replace) : base;
     case 'prefix':
       return rule.prefix + base;
     case 'suffix':

@@ -1,0 +1,62 @@
+import { basename, dirname, join } from 'node:path';
+import { splitExtension } from '../../../../common/library/file-names';
+import { getMediaType, LIBRARY_EXTENSIONS } from '../../../../common/library/media-types';
+import { errorText } from '../../../lib/error-text';
+import { debugError } from '../../../lib/logger/debug-log';
+import { pathKey } from '../../../lib/path-key';
+import { deleteFile, isSameEntry, moveFile, pathExists } from './file-transfer';
+import { numberedPath } from './free-places';
+
+/*
+ * Raw converters store exposure, crop and rating beside a raw file, as NAME.xmp, and find them by that name only. All raw
+ * files of one name share them.
+ */
+
+const isRaw = (extension: string) => getMediaType(extension) === 'raw';
+
+/** The library does not show the later ones. Their edits are theirs all the same. */
+const RAW_EXTENSIONS = [
+  ...LIBRARY_EXTENSIONS.filter(isRaw),
+  ...['.raf', '.pef', '.srw', '.nrw', '.rwl', '.3fr', '.fff', '.iiq', '.x3f', '.gpr', '.crw'],
+];
+
+/**
+ * To be called when a file has come to its new place, and before another may come to the old one. Never fails: edits that
+ * cannot follow stay where they are, and the next raw file there does not get them.
+ */
+export async function letRawEditsFollow(from: string, to: string): Promise<void> {
+  const [own, place] = [withExtension(from, '.xmp'), withExtension(to, '.xmp')];
+  // Only the letter case of the name or its extension has changed.
+  if (!isRaw(splitExtension(basename(to)).extension) || (await isSameEntry(own, place))) return;
+  try {
+    if (await pathExists(place)) {
+      if (await hasOtherRaw(to)) return;
+      await bring(place, await freePlaceForOld(place));
+    }
+    if ((await pathExists(own)) && !(await hasOtherRaw(from))) await bring(own, place);
+  } catch (error) {
+    debugError('files', `The edits of "${from}" could not follow it to "${to}": ${errorText(error)}`);
+  }
+}
+
+async function hasOtherRaw(file: string): Promise<boolean> {
+  const others = RAW_EXTENSIONS.flatMap((extension) => [extension, extension.toUpperCase()])
+    .map((extension) => withExtension(file, extension))
+    .filter((other) => pathKey(other) !== pathKey(file));
+  return (await Promise.all(others.map(pathExists))).includes(true);
+}
+
+async function freePlaceForOld(edits: string): Promise<string> {
+  const name = basename(withExtension(edits, '.old.xmp'));
+  let count = 0;
+  while (await pathExists(numberedPath(dirname(edits), name, count))) count++;
+  return numberedPath(dirname(edits), name, count);
+}
+
+async function bring(edits: string, place: string): Promise<void> {
+  if ((await moveFile(edits, place)) === 'copied') await deleteFile(edits);
+}
+
+function withExtension(file: string, extension: string): string {
+  return join(dirname(file), splitExtension(basename(file)).base + extension);
+}

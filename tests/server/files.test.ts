@@ -371,7 +371,7 @@ describe('a press for chosen files', () => {
     ['it was renamed and got its name back', (file) => renameThereAndBack(file)],
     ['its drive was away', (file) => [renameSync(file, at('away')), renameSync(at('away'), file)]],
     ['another program has written it anew', (file) => write(file, 'new')],
-    ['its texts were changed', (file) => post('/api/metadata', { path: file, title: 'New' })],
+    ['its texts were changed', (file) => changeTitle(file)],
   ])('goes through when %s', async (_, happen) => {
     const file = write(at('a.jpg'));
     rememberTitle(file, 'T');
@@ -385,15 +385,32 @@ describe('a press for chosen files', () => {
 
   it('goes through after "New files" with the numbers that are answered', async () => {
     const file = write(at('a.jpg'));
-    // The second row holds the last number, which the server has not given itself here, and would give again.
-    for (const path of [file, at('b.jpg')]) rememberTitle(path, 'T');
+    rememberTitle(file, 'T');
     getDb().exec('UPDATE image_metadata SET may_be_new = 1');
     const before = await numbersIn(library);
     const [, answer] = await post('/api/files/replaced', { files: [file], areNew: true, numbers: before });
     const { numbers } = answer as { numbers: FileNumbers };
+    expect(numbers).toEqual(await numbersIn(library));
     expect(await post('/api/files/delete', { files: [file], numbers: before })).toMatchObject([409, {}]);
     expect(await post('/api/files/delete', { files: [file], numbers })).toMatchObject([200, {}]);
     expect(existsSync(file)).toBe(false);
+  });
+
+  it('never means a photo that gets the name of one while "New files" is carried out', async () => {
+    const [file, next, other] = [at('a.jpg'), at('b.jpg'), at('c.jpg')] as const;
+    for (const path of [file, next, other]) rememberTitle(write(path), 'T');
+    getDb().exec('UPDATE image_metadata SET may_be_new = 1');
+    let finishWriting = () => {};
+    void withFileLock(next, () => new Promise<void>((resolve) => (finishWriting = resolve)));
+    const answer = post('/api/files/replaced', { files: [file, next], areNew: true });
+    await expect.poll(() => titleOf(file)).toBeUndefined();
+    const renames = [
+      { oldPath: file, newName: 'd.jpg' },
+      { oldPath: other, newName: 'a.jpg' },
+    ];
+    await post('/api/files/rename', { renames });
+    finishWriting();
+    expect(await answer).toEqual([200, { numbers: { [next]: expect.any(Number) } }]);
   });
 
   it.skipIf(process.platform !== 'linux')('knows photos apart whose names the index does', async () => {
@@ -407,6 +424,12 @@ describe('a press for chosen files', () => {
       ]);
     }
   });
+
+  const changeTitle = async (file: string) => {
+    const body = JSON.stringify({ paths: [file], patch: { title: 'New' } });
+    await call('/api/metadata/batch', { method: 'PATCH', headers: JSON_HEADERS, body });
+    expect(titleOf(file)).toBe('New');
+  };
 
   const renameThereAndBack = async (file: string) => {
     await post('/api/files/rename', { renames: [{ oldPath: file, newName: 'b.jpg' }] });

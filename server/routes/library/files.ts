@@ -13,6 +13,7 @@ import { fileAt } from '../../services/library/files/free-places';
 import { takeForNew, takeForSame } from '../../services/library/files/new-shots';
 import { openWithApp } from '../../services/machine/open-with';
 import { numbersAt } from '../../services/metadata/metadata-index';
+import { takeNumber } from '../../services/metadata/metadata-upsert';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
 import { refuseStranger } from '../guards/strangers';
@@ -57,10 +58,12 @@ fileRoutes.post('/api/files/replaced', async (ctx) => {
   const files = textListOf(named);
   if (!files?.length) return apiError(ctx, 400, 'files.missingFilesArray', "Missing 'files' array in body");
   if (refuseOutsiders(ctx, files)) return;
+  const lastBefore = takeNumber();
   if (areNew === true) await takeForNew(files);
   else takeForSame(files);
-  const numbers = numbersAt(files);
-  ctx.body = { numbers: Object.fromEntries(files.map((file, at) => [file, numbers[at]])) };
+  // A photo that was known before may have got one of these names meanwhile. Nobody has selected that one.
+  const numbers = numbersAt(files).map((number, at) => [files[at], number] as const);
+  ctx.body = { numbers: Object.fromEntries(numbers.filter(([, number = 0]) => number > lastBefore)) };
 });
 
 fileRoutes.post('/api/files/rename', async (ctx) => {

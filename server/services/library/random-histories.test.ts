@@ -137,6 +137,8 @@ async function begin(): Promise<World> {
   const leftBehind = new Map<string, number>();
   /** Changed, or moved by another program, in the last five seconds. Nobody could know again what is both. */
   const [changed, moved] = [new Set<number>(), new Set<number>()];
+  /** Changed right before an end, of which nobody heard: their records do not follow them into a moved folder. */
+  const unread = new Set<number>();
   /** A clip that was opened on its way may be met twice, and then only one of its records counts. */
   let page: (PagePhoto & { picture: number; isOnItsWay: boolean }) | undefined;
 
@@ -233,7 +235,7 @@ async function begin(): Promise<World> {
       // Its record is still where it was first, and nobody hears of more than a folder that has gone from there.
       for (const [place, other] of vacated) if (other === picture) leftBehind.set(place, picture);
     }
-    if (isAtOrIn(to, 'Away') && isInFolder) leftBehind.set(from, picture);
+    if (isInFolder && (isAtOrIn(to, 'Away') || unread.has(picture))) leftBehind.set(from, picture);
     moved.add(picture);
   }
 
@@ -326,6 +328,7 @@ async function begin(): Promise<World> {
       await stopWatching();
       await open();
       for (const [place, picture] of vacated) leftBehind.set(place, picture);
+      for (const picture of changed) unread.add(picture);
       for (const picture of [...changed, ...clipsIn('Away').map(pictureAt)]) givenUp.add(picture);
       check();
     },

@@ -162,7 +162,7 @@ async function readMtimes(filePaths: readonly string[]): Promise<number[]> {
 
 const IMPORTS_AT_ONCE = 16;
 /** One photo that its drive does not give must not hold up the edit of the others. */
-const LONGEST_READ_MS = 10_000;
+const LONGEST_READ_MS = 30_000;
 
 /** Imports the files that have no row yet, and what is new in the others. Fails when one cannot be saved. */
 async function ensureIndexed(filePaths: readonly string[], mtimes: readonly number[]): Promise<void> {

@@ -170,9 +170,12 @@ describe('storing what reads found', () => {
 
   it('takes the texts that another program has added, and none that somebody has deleted', () => {
     const imported = record({ title: 'from the file', description: 'from the file', country: 'Peru' });
-    const readAfter = (mtime: number) => {
+    const readAfter = (mtime: number, notedMtime = mtime) => {
       saveMetadataCache('/a.jpg', 1, record({ title: 'by hand' }));
       setColumn('file_mtime', '/a.jpg', mtime);
+      setColumn('date_tags_of', '/a.jpg', `7 ${notedMtime}`);
+      saveReadMetadata([{ ...found(false), imported }]);
+      // Another read that began as early. The first must not have noted what it found.
       const entry = { ...found(false), imported };
       saveReadMetadata([entry]);
       return entry.metadata;
@@ -185,6 +188,8 @@ describe('storing what reads found', () => {
     expect(getCachedMetadataAny('/a.jpg')?.description).toBe('Two boats');
     // The file was written while it was read.
     expect(readAfter(30).description).toBe('');
+    // An older copy has taken its place, which the index knows.
+    expect(readAfter(30, 20).description).toBe('from the file');
     // It has yet to be.
     noteEdit('/a.jpg', { changed: ['description'], typed: {}, saved: {} });
     expect(readAfter(10).description).toBe('');

@@ -6,10 +6,10 @@ import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-t
 import { tellOfFiles } from '../../lib/http/file-news';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
 import { notePhotoTime } from '../status-controller/replaced-files';
-import { getDb, prepared } from '../storage/database';
+import { getDb, prepared, withoutWaitingForDisk } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
-import { noteFileState } from './dates/stored-date-tags';
+import { markOf, noteFileState } from './dates/stored-date-tags';
 import { readNote } from './embedded/write-notes';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
@@ -45,10 +45,10 @@ export function findEmptyFiles(filePaths: readonly string[]): Set<string> {
   return new Set([...marks.keys()].filter((key) => marks.get(key)));
 }
 
-/** Those that have a row, which does not know their last change. The times are those of the files, in their order. */
+/** Those that have a row with another time, be it an older file's. The times are those of the files, in their order. */
 export function findChangedFiles(filePaths: readonly string[], mtimes: readonly number[]): string[] {
   const known = readRowOfEach(filePaths, ['file_mtime'], ({ file_mtime }) => file_mtime);
-  return filePaths.filter((_, at) => (known[at] ?? Infinity) < mtimes[at]!);
+  return filePaths.filter((_, at) => (known[at] ?? mtimes[at]) !== mtimes[at]);
 }
 
 export function awaitsContent(filePath: string): boolean {
@@ -145,10 +145,12 @@ export interface ReadEntry extends MetadataEntry {
  */
 export function saveReadMetadata(entries: readonly ReadEntry[]): void {
   const filled: string[] = [];
-  inOneTransaction(entries, (entry) => {
+  const store = (entry: ReadEntry) => {
     const { width, height, dateCreated } = entry.metadata;
     notePhotoTime(entry.filePath, dateCreated);
-    if (entry.imported && fillFromFile(entry, entry.imported)) filled.push(entry.filePath);
+    const row = readRow(entry.filePath);
+    const isLatest = !row || isStillAsRead(row, entry);
+    if (isLatest && row && entry.imported && fillFromFile(row, entry.imported)) filled.push(entry.filePath);
     const known = prepared(
       // A later time than the read's was stamped by somebody who knows more of the file.
       `UPDATE image_metadata
@@ -157,9 +159,19 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
     if (known) Object.assign(entry.metadata, getEditableMetadata(entry.filePath));
     // A row that went away meanwhile was moved or deleted with its file: it must not come back.
     else if (entry.firstSight) saveMetadataCache(entry.filePath, entry.mtime, entry.metadata);
-    noteFileState(entry.filePath, { size: entry.size, mtimeMs: entry.mtime });
-  });
+    if (isLatest) noteFileState(entry.filePath, { size: entry.size, mtimeMs: entry.mtime });
+  };
+  // What a power cut takes away is read from the files again.
+  withoutWaitingForDisk(() => inOneTransaction(entries, store));
   tellOfFiles('metadata:saved', filled);
+}
+
+/**
+ * As far as the index knows. Where it knows a later time, an older file may have taken the place of that one, or Corvalo
+ * has written into the file since the read began, which notes another state.
+ */
+function isStillAsRead(row: NumberedRow, { mtime, size }: ReadEntry): boolean {
+  return row.file_mtime < mtime || row.date_tags_of === markOf({ size, mtimeMs: mtime });
 }
 
 const TEXTS = ['title', 'description', 'keywords', 'copyright', 'creator'] as const;
@@ -169,17 +181,14 @@ const IMPORTED = [...TEXTS, 'category', 'category2', 'country'] as const;
  * What the user has entered stays. Another program may have written the rest since: into a file that was empty, or into
  * one that is known. From that come texts only, which leave the file when somebody deletes them; a country does not.
  */
-function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadata): boolean {
-  const row = readRow(filePath);
-  if (!row) return false;
+function fillFromFile(row: NumberedRow, imported: ImageMetadata): boolean {
   const metadata = toEditable(row);
   const wasEmpty = row.file_mtime === EMPTY_FILE_MTIME;
-  if (!wasEmpty && row.file_mtime >= mtime) return false;
   const own = wasEmpty ? metadata : { ...metadata, ...ownTexts(metadata) };
   // A camera's text is better than none, but takes the place of no other.
   const found = { ...imported, ...ownTexts(imported) };
   // The file may have yet to lose what was deleted here.
-  const due: readonly string[] = (!wasEmpty && readNote(filePath)?.fields) || [];
+  const due: readonly string[] = (!wasEmpty && readNote(row.file_path)?.fields) || [];
   const lacking = (wasEmpty ? IMPORTED : TEXTS).filter(
     (field) =>
       !own[field]?.length &&
@@ -188,7 +197,7 @@ function fillFromFile({ filePath, mtime }: MetadataEntry, imported: ImageMetadat
   );
   if (lacking.length === 0) return false;
   for (const field of lacking) Object.assign(metadata, { [field]: imported[field] });
-  saveMetadataCache(filePath, mtime, metadata);
+  saveMetadataCache(row.file_path, row.file_mtime, metadata);
   return true;
 }
 
@@ -329,6 +338,7 @@ function readRow(filePath: string): NumberedRow | undefined {
 interface NumberedRow extends MetadataRow {
   rowid: number;
   may_be_new: number;
+  date_tags_of: string | null;
 }
 
 /**

@@ -1,6 +1,7 @@
 import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
+import { createSlotPool } from '../../../common/slot-pool';
 import { isOnlyInCloud } from '../../lib/entries';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
@@ -73,8 +74,11 @@ export async function scanTree(
 
   let scanned = 0;
   let errors = 0;
+  // What is left behind keeps its place, or a share that does not answer would soon hold all threads.
+  const places = createSlotPool(TREE_READS_AT_ONCE);
+  const options = { timeoutMs: TREE_READ_TIMEOUT_MS, inBackground: true, places };
   for await (const group of inTurns(unknown, TREE_READS_AT_ONCE)) {
-    const records = await readMetadataGroup(group, { timeoutMs: TREE_READ_TIMEOUT_MS, inBackground: true });
+    const records = await readMetadataGroup(group, options);
     scanned += group.length;
     errors += records.filter((record) => record === null).length;
     send([{ type: 'progress', scanned, total, errors }]);

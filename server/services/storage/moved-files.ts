@@ -88,7 +88,10 @@ export function failIfLeft(holder: Holder, path: HeldPath): void {
   if (hasLeft(holder, path)) throw new Error(FILE_LEFT_TEXT);
 }
 
-/** Whether some holder may mean a file by this path that has left it. It could not tell a second one from that. */
+/**
+ * Whether a file has left this path since the start of some holder, who may still know it by this path. Another file
+ * must not get the path meanwhile: that holder could not tell the two apart.
+ */
 export function isStillHeld(path: string): boolean {
   return ownDepartures(path).length > 0 && [...starts.keys()].some((holder) => hasLeft(holder, path));
 }
@@ -141,7 +144,8 @@ function remember(path: string, to?: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
   departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
-  held = undefined;
+  // Making the list anew takes a while beside a run of thousands, and "New files" forgets one file after the other.
+  if (to || held?.has(key)) held = undefined;
   if (to) comings.set(pathKey(to), time);
   tellOfFiles('files:left', [path]);
 }

@@ -40,7 +40,7 @@ describe('what a run with Auto Submit off has left at the portal', () => {
   ])('is the user’s, also for the next run, %s', async (_, dryRun, end) => {
     await described(files);
     getDb().exec('UPDATE image_metadata SET may_be_new = 1');
-    await run(files, { dryRun: true }, (line) => line.includes('finish processing') && end());
+    await run(files, { dryRun: true }, (line) => line.includes('Upload processing complete') && end());
     // As new ones they would lose what is noted of their copies.
     await takeForNew(files.map((name) => at(name)));
     const copies = portal.contributions().sort((one, other) => one.name.localeCompare(other.name));

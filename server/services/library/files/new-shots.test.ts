@@ -9,8 +9,10 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteTransit } from '../../../submission/core/same-name/in-transit';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import { saveCacheEntry } from '../../media/thumbnail-cache';
-import { generateVideoThumbnail } from '../../media/thumbnails';
+import { resolveShootDatesForFiles } from '../../metadata/dates/shoot-date-resolution';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
+import { listNotes } from '../../metadata/embedded/write-notes';
+import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { saveMetadataCache } from '../../metadata/metadata-index';
 import { addTask, commitBatch, removeTask, setStatus } from '../../status-controller';
 import { recordDestinationUploads, recordProvenUploads } from '../../status-controller/upload-records';
@@ -78,6 +80,26 @@ async function asked(): Promise<string[]> {
 it.each<[string, () => Promise<void>, string[]]>([
   ['new photos', () => shoot(NEW_TIMES), NAMES],
   ["an older card's photos", () => shoot(NEW_TIMES, { ageMs: 60 * 24 * 3_600_000 }), NAMES],
+  [
+    'photos older than the last texts, which somebody clicks and edits at once',
+    async () => {
+      await shoot(NEW_TIMES, { ageMs: 60 * 24 * 3_600_000 });
+      await readMetadata(at('1.jpg'));
+      await resolveShootDatesForFiles([at('1.jpg')]);
+      await saveMetadataEdit(at('2.jpg'), { title: 'New pier' }, { isWhole: false });
+      await vi.waitFor(() => expect(listNotes()).toEqual([]));
+    },
+    NAMES,
+  ],
+  [
+    'new photos with their raw files, of which one is met first',
+    async () => {
+      await shoot(NEW_TIMES);
+      copyFileSync(at('1.jpg'), at('raw.jpg'));
+      await readMetadata(at('raw.jpg'));
+    },
+    NAMES,
+  ],
   ['one new photo', () => shoot([NEW_TIMES[0], ...OLD_TIMES.slice(1)]), ['1.jpg']],
   ['an export under shifted numbers', () => shoot([...OLD_TIMES.slice(1), OLD_TIMES[0]]), []],
   ['edited ones', () => shoot(OLD_TIMES), []],
@@ -106,7 +128,8 @@ it.each<[string, () => Promise<void>, string[]]>([
   async (_, replace, expected) => {
     await replace();
     expect(await asked()).toEqual(expected);
-    for (const file of await list()) expect(file).toMatchObject({ editorial: true, adobeStatus: 3 });
+    const files = (await list()).filter(({ name }) => NAMES.includes(name));
+    for (const file of files) expect(file).toMatchObject({ editorial: true, adobeStatus: 3 });
   },
 );
 
@@ -139,6 +162,8 @@ it('nothing is asked any more about what an agency has got, nor while it is on i
   commitBatch({ agency: 'getty', filePaths: [at('1.jpg')], status: 'submitted' });
   recordProvenUploads('pond5', folder, ['2.jpg']);
   recordDestinationUploads('0123456789', folder, ['3.jpg']);
+  // An earlier run's word is about the earlier photo.
+  commitBatch({ agency: 'getty', filePaths: [at('3.jpg')], status: 'submitted', holder: Symbol('earlier') });
   expect(await asked()).toEqual(['3.jpg']);
 
   expect(await followingMoves('pond5', asked, [at('3.jpg')])).toEqual([]);
@@ -156,12 +181,15 @@ it('nothing is asked any more about what an agency has got, nor while it is on i
 it.each([
   ['a new clip', { creationTime: '2026-08-02T10:00:00.000000Z', duration: 7 }, ['a.mp4']],
   ['one that was cut', { creationTime: '2026-08-01T10:00:00.000000Z', duration: 7 }, []],
+  ['one that was cut and exported just now', { creationTime: new Date().toISOString(), duration: 7 }, []],
   ['one that was encoded anew', { creationTime: '2026-08-02T10:00:00.000000Z', duration: 9.02 }, []],
 ])('%s in the place of another', async (_, video, expected) => {
   writeFileSync(at('a.mp4'), 'clip');
   const entry = { key: at('a.mp4'), sourceMtime: 1, thumbPath: '' };
   saveMetadataCache(at('a.mp4'), 0, { ...(await readMetadata(at('a.mp4'))), title: 'Old clip' });
   await saveCacheEntry({ ...entry, video: { creationTime: '2026-08-01T10:00:00.000000Z', duration: 9 } });
+  // A clip that is half there tells nothing.
+  await saveCacheEntry({ ...entry, video: {} });
   expect(await asked()).toEqual([]);
   await saveCacheEntry({ ...entry, video });
   expect(await asked()).toEqual(expected);
@@ -169,6 +197,7 @@ it.each([
 
 it('the length of a new clip is known also where a page shows its picture already', async () => {
   const clip = at('a.mp4');
+  saveMetadataCache(clip, 0, { ...(await readMetadata(clip)), title: 'Old clip' });
   const content = [
     '-f',
     'lavfi',
@@ -178,11 +207,9 @@ it('the length of a new clip is known also where a page shows its picture alread
     'creation_time=2026-08-02T10:00:00Z',
   ];
   execFileSync(FFMPEG_BIN, ['-v', 'error', ...content, clip]);
-  saveMetadataCache(clip, 0, { ...(await readMetadata(clip)), title: 'Old clip' });
   const video = { creationTime: '2026-08-01T10:00:00.000000Z', duration: 9 };
   await saveCacheEntry({ key: clip, sourceMtime: 1, thumbPath: '', video });
-  await generateVideoThumbnail(clip);
-  expect(await asked()).toEqual(['a.mp4']);
+  await vi.waitFor(async () => expect(await asked()).toEqual(['a.mp4']), 30_000);
   await takeForNew([clip]);
   const shown = async () => (await list()).find(({ path }) => path === clip);
   await vi.waitFor(async () => expect(await shown()).toMatchObject({ title: '', duration: 2 }), 30_000);

@@ -1,19 +1,21 @@
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { inTurns } from '../../../lib/turns/in-turns';
-import { batchGenerateThumbnails } from '../../media/thumbnails';
+import { readMetadataGroup } from '../../metadata/embedded/embedded-import';
 import { isHeld } from '../../sources/index-gate';
-import { isVideoFile } from '../../sources/scanner';
 import { countAsKnown, mayBeNew } from '../../status-controller/replaced-files';
 import { broadcastFoldersOf } from '../../status-controller/upload-records';
 import { withoutWaitingForDisk } from '../../storage/database';
 import { createCaseTwinTest } from '../records/case-twins';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { forgetInJobs } from '../records/rekey-jobs';
-import { registerFiles } from '../watch/backfill';
+import { lookAtClips } from '../watch/backfill';
 
 /** How many files are forgotten before their own texts are read. */
 const AT_ONCE = 50;
+const READS_AT_ONCE = 16;
+/** A file that takes longer shows its own texts later. */
+const LONGEST_READ_MS = 10_000;
 
 /**
  * For files that another program has put into the places of others. What is stored about those goes, as after a deletion,
@@ -35,16 +37,14 @@ export async function takeForNew(files: readonly string[]): Promise<void> {
     await forgetInJobs(taken);
     // Where another file shares them, the records have stayed.
     countAsKnown(taken);
-    await registerFiles(taken);
+    // Not by `registerFiles`: the user waits, and would stand in line behind a slow drive.
+    for await (const group of inTurns(taken, READS_AT_ONCE)) {
+      await readMetadataGroup(group, { timeoutMs: LONGEST_READ_MS, inBackground: true });
+    }
     tellOfFiles('files:came', taken);
   }
-  void lookAtClips(files.filter(isVideoFile));
+  void lookAtClips(files);
   broadcastFoldersOf(files);
-}
-
-/** Their lengths come with their pictures, for which no page asks again: it has got them already. */
-async function lookAtClips(clips: readonly string[]): Promise<void> {
-  for (const path of clips) await batchGenerateThumbnails([{ path, mediaType: 'video' }]);
 }
 
 /** They keep all that is stored about them. */

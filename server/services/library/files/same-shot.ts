@@ -28,7 +28,7 @@ export async function isSameShot(path: string, otherPath: string): Promise<boole
 /** A hash that stays the same as long as the picture does. */
 async function pictureOf(path: string): Promise<string> {
   if (isVideoFile(path)) {
-    return spawnLong(FFMPEG_BIN, ['-v', 'error', ...videoInput(path), ...COPY_TRACK, '-f', 'md5', '-']);
+    return spawnLong(FFMPEG_BIN, [...videoInput(path), ...COPY_TRACK, '-f', 'md5', '-']);
   }
   const jpeg = await readJpegParts(path);
   if (jpeg) return jpeg.picture;

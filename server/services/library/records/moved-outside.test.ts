@@ -221,13 +221,17 @@ test('a deleted scan gives what was known of it to no other that looks the same,
 });
 
 const CAMERA = 'OLYMPUS DIGITAL CAMERA';
+const ENTERED = { category: 'Travel', creator: 'Anna' };
 const [KNOWN, CORRECTED] = ['The old pier on a morning in July', 'The new pier on a morning in July'];
 
 /** As a photo editor does it: each time it becomes another file. */
 async function exportPhoto(name: string, time: string, text = CAMERA): Promise<void> {
   exported++;
   await sharp({ create: { width: 8, height: exported, channels: 3, background: '#246' } })
-    .withExif({ IFD0: { ImageDescription: text }, IFD2: { DateTimeOriginal: `2026:07:01 ${time}` } })
+    .withExif({
+      IFD0: { ImageDescription: text, Artist: 'E-M10' },
+      IFD2: { DateTimeOriginal: `2026:07:01 ${time}` },
+    })
     .toFile(at(name));
   const later = new Date(Date.now() + exported * 15_000);
   utimesSync(at(name), later, later);
@@ -241,6 +245,8 @@ interface Exports {
   next?: Record<string, string>;
   text?: string;
   isAsked?: true;
+  /** Before the index has read them. */
+  isPressed?: true;
   expected: Record<string, string>;
 }
 
@@ -260,16 +266,22 @@ test.each<Exports>([
     next: { ...TWO, '1.jpg': '11:00:01' },
     expected: { '2.jpg': KNOWN },
   },
+  {
+    what: 'two that are sent at once',
+    times: TWO,
+    isPressed: true,
+    expected: { '1.jpg': KNOWN, '2.jpg': KNOWN },
+  },
   { what: 'one at another place', times: TWO, next: { '3.jpg': '10:00:01' }, expected: {} },
   { what: 'one of a burst', times: { ...TWO, '3.jpg': '10:00:01' }, next: TWO, expected: { '2.jpg': KNOWN } },
   { what: 'one with a date alone', times: { '1.jpg': '00:00:00' }, expected: {} },
   { what: 'one that may be new', times: { '1.jpg': '10:00:01' }, isAsked: true, expected: {} },
 ])(
   'a deleted photo gets back what was known of it only if it is sure to be the same: $what',
-  async ({ times, next = times, text, isAsked, expected }) => {
+  async ({ times, next = times, text, isAsked, isPressed, expected }) => {
     for (const [name, time] of Object.entries(times)) {
       await exportPhoto(name, time);
-      const metadata = { ...(await readMetadata(at(name))), description: KNOWN, category: 'Travel' };
+      const metadata = { ...(await readMetadata(at(name))), description: KNOWN, ...ENTERED };
       saveMetadataCache(at(name), 1, metadata);
       commitBatch({ agency: 'adobe', filePaths: [at(name)], status: 'submitted' });
     }
@@ -285,7 +297,7 @@ test.each<Exports>([
       if (isAsked) await readMetadata(at(name));
     }
     if (isAsked) getDb().exec('UPDATE image_metadata SET may_be_new = 1');
-    await drainFileChanges();
+    await (isPressed ? followAtOnce(Object.keys(next).map(at)) : drainFileChanges());
     const sql = 'SELECT file_path FROM adobe_submissions';
     const back = getDb().prepare<[], string>(sql).pluck().all();
     expect(
@@ -293,7 +305,7 @@ test.each<Exports>([
     ).toEqual(expected);
     for (const path of back) {
       const { height } = await sharp(path).metadata();
-      expect(getEditableMetadata(path, statSync(path).mtimeMs)).toMatchObject({ height, category: 'Travel' });
+      expect(getEditableMetadata(path, statSync(path).mtimeMs)).toMatchObject({ height, ...ENTERED });
     }
   },
 );

@@ -172,8 +172,8 @@ export function followFile(
   const [present, later] = numbersAt([from, to]);
   // Somebody else has let it follow, and another file may lie there. Or it is the same place in another letter case.
   if (present !== number || later === number) return undefined;
-  prepared(KEEP_ENTERED).run({ from, to });
   if (isNewVersion) keepVersion(from, to);
+  else prepared(KEEP_ENTERED).run({ from, to });
   prepared('DELETE FROM image_metadata WHERE file_path = ?').run(to);
   updateFileRows(from, to, IS_MET);
   if (later) prepared('UPDATE image_metadata SET rowid = ? WHERE file_path = ?').run(later, to);
@@ -189,26 +189,30 @@ const TEXTS = ['title', 'description', 'keywords'] as const;
 const FACTS = ['file_mtime', 'width', 'height', 'date_created'];
 const ENTERED = [...RECORD_COLUMNS, 'shot_speed'].filter((column) => ![...TEXTS, ...FACTS].includes(column));
 
-const keepEntered = (column: string) =>
-  `${column} = iif(ifnull(own.${column}, 0) IN (0, '', '[]'), lost.${column}, own.${column})`;
+const orElse = (column: string, first: string, second: string) =>
+  `iif(ifnull(${first}.${column}, 0) IN (0, '', '[]'), ${second}.${column}, ${first}.${column})`;
+const keepEntered = (column: string) => `${column} = ${orElse(column, 'own', 'lost')}`;
+const fillGaps = (column: string) => `${column} = ${orElse(column, 'lost', 'own')}`;
 
 /** Of two copies that lie side by side one may be deleted. The other keeps what was entered for it. */
 const KEEP_ENTERED = `UPDATE image_metadata AS lost SET ${ENTERED.map(keepEntered).join(', ')}
   FROM image_metadata AS own WHERE lost.file_path = @from AND own.file_path = @to`;
 
-/** Another program has made the file anew. Texts that somebody has written there count, and those of cameras fill gaps. */
+/**
+ * Another program has made the file anew. Texts that somebody has written there count. The rest of what it says, as the
+ * country of its position, only fills gaps: it may have been corrected here.
+ */
 function keepVersion(from: string, to: string): void {
   const written = ownTexts(getEditableMetadata(to)!);
   const isWritten = TEXTS.map((text) => [text, Number(written[text].length > 0)]);
   prepared(KEEP_VERSION).run({ from, to, ...Object.fromEntries(isWritten) });
 }
 
-const keepText = (text: string) =>
-  `${text} = iif(@${text} OR ifnull(lost.${text}, '') IN ('', '[]'), own.${text}, lost.${text})`;
+const keepText = (text: string) => `${text} = iif(@${text}, own.${text}, ${orElse(text, 'lost', 'own')})`;
 
 const KEEP_VERSION = `UPDATE image_metadata AS lost SET
   ${[...FACTS, 'date_tags', 'date_tags_of'].map((fact) => `${fact} = own.${fact}`).join(', ')},
-  ${TEXTS.map(keepText).join(', ')}
+  ${[...TEXTS.map(keepText), ...ENTERED.map(fillGaps)].join(', ')}
   FROM image_metadata AS own WHERE lost.file_path = @from AND own.file_path = @to`;
 
 const MARKS = FILE_PATH_TABLES.filter(({ name }) => !['image_metadata', 'thumbnails'].includes(name));

@@ -31,7 +31,11 @@ import { isWithin } from './system-watch';
 const additions = new Set<string>();
 const deletions = new Set<string>();
 
-/** What is being looked after counts as vanished, too, until it has followed or is forgotten. A list for each look. */
+/**
+ * Each look takes the paths that have vanished out of `deletions`, and keeps them here until it is over: only then the
+ * records of these files have followed them or are forgotten. Until then they still count as vanished. The oldest look
+ * comes first.
+ */
 const lookedAfter = new Set<Set<string>>();
 let looking = Promise.resolve(0);
 
@@ -172,7 +176,11 @@ export function repointVanished(from: string, to: string): void {
 
 const vanishedNow = () => [...lookedAfter, deletions].flatMap((paths) => [...paths]);
 
-/** What came in these folders and has left with them. It would pass for older than it is when it comes back. */
+/**
+ * Takes out of `came` what has left with its folder, since the watcher may name the folder alone. A file that comes
+ * back would keep its old place in that list, and of several that are alike, the last that came is taken for the one
+ * that moved.
+ */
 async function leaveWith(gone: readonly string[]): Promise<void> {
   const folders = new Set(gone.filter(isPerhapsFolder));
   if (folders.size === 0) return;

@@ -8,8 +8,9 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import { closeDatabase } from '../../storage/database';
-import { readMetadata } from '../embedded/embedded-import';
+import { emptyMetadata } from '../embedded/embedded-import';
 import { writeMetadata } from '../embedded/exiftool-writer';
+import { saveMetadataCache } from '../metadata-index';
 import { resolveShootDatesForFiles } from './shoot-date-resolution';
 import { storedDateTags } from './stored-date-tags';
 
@@ -54,7 +55,8 @@ it.each([
   ['clip.mp4', 'file Fri Feb 03 2023'],
 ])('%s is asked once, and again when it has changed', async (name, day) => {
   utimesSync(at(name), CHANGED_AT, CHANGED_AT);
-  await readMetadata(at(name));
+  // As earlier versions have left it, which noted no state.
+  saveMetadataCache(at(name), CHANGED_AT.getTime(), emptyMetadata());
   expect(await dayOf(name)).toBe(day);
   const bytes = readFileSync(at(name));
   const read = vi.spyOn(getExifTool(), 'read');

@@ -21,10 +21,17 @@ export function storedDateTags(filePath: string, file: FileState): string[] | un
   return row?.date_tags_of === markOf(file) ? (parseList(row.date_tags) as string[] | undefined) : undefined;
 }
 
-/** For a file that the index knows. No tags are an answer too. */
+/**
+ * For a file that the index knows. No tags are an answer too. A new state is noted only by who reads or writes the file's
+ * texts: else nobody would read them any more, nor ask whether it is another photo.
+ */
 export function storeDateTags(filePath: string, file: FileState, tags: readonly string[]): void {
-  const sql = 'UPDATE image_metadata SET date_tags = ?, date_tags_of = ? WHERE file_path = ?';
-  withoutWaitingForDisk(() => prepared(sql).run(JSON.stringify(tags), markOf(file), storedForm(filePath)));
+  const store = prepared(
+    `UPDATE image_metadata SET date_tags = @tags, date_tags_of = @mark
+     WHERE file_path = @path AND coalesce(date_tags_of, @mark) = @mark`,
+  );
+  const row = { path: storedForm(filePath), mark: markOf(file), tags: JSON.stringify(tags) };
+  withoutWaitingForDisk(() => store.run(row));
 }
 
 /**
@@ -98,4 +105,5 @@ export function storedFilesAt(path: string): StoredFile[] {
   });
 }
 
-const markOf = ({ size, mtimeMs }: FileState) => `${size} ${mtimeMs}`;
+/** As `date_tags_of` holds a state. */
+export const markOf = ({ size, mtimeMs }: FileState) => `${size} ${mtimeMs}`;

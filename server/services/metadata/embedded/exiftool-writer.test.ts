@@ -311,6 +311,26 @@ describe('a write', () => {
     expect(existsSync(drive)).toBe(false);
   });
 
+  // Windows takes the place away with the drive.
+  it.skipIf(process.platform === 'win32')(
+    'no folder comes into being at the place of a drive that is unmounted during a write',
+    async () => {
+      const place = join(folder, 'mounted');
+      mkdirSync(join(place, 'Trip'), { recursive: true });
+      const path = await picture('mounted/Trip/a.jpg');
+      const client = getExifTool();
+      const writeOurs = client.write.bind(client);
+      const write = vi.spyOn(client, 'write').mockImplementationOnce((...args) => {
+        renameSync(place, `${place}.away`);
+        mkdirSync(place);
+        return writeOurs(...args);
+      });
+      await expect(writeMetadata(path, { title: 'New' })).rejects.toThrow();
+      write.mockRestore();
+      expect(readdirSync(place)).toEqual([]);
+    },
+  );
+
   it('leaves the row fresh', async () => {
     const path = await picture('fresh.jpg');
     saveMetadataCache(path, statSync(path).mtimeMs, { ...emptyMetadata(), title: 'Title' });

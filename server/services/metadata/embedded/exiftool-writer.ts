@@ -38,8 +38,8 @@ export async function writeMetadata(
   // The index knows all that changed in the file, so the next read need not open it.
   const store = getDb().transaction(() => {
     updateMetadataMtime(filePath, result.mtimeMs, original.mtimeMs);
+    noteFileState(filePath, result);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
-    else noteFileState(filePath, result);
   });
   withoutWaitingForDisk(store);
 }

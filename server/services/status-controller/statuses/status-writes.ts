@@ -69,7 +69,10 @@ interface CommitBatchOptions {
   fileIdEntries?: (FileIdEntry & { filePath: HeldPath })[];
   /** Getty's batch on the portal; the other agencies keep none. */
   batchId?: string;
-  /** Whose paths these are: the agency's run unless given. */
+  /**
+   * Whose paths these are: the agency's run unless given. Then an earlier run has sent them, and another photo may have
+   * come into the place of one since.
+   */
   holder?: Holder;
 }
 
@@ -91,7 +94,7 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
     statusCount: batchSetStatus(agency, filePaths, status, batchId),
     fileIdCount: batchSetFileIds(agency, fileIdEntries),
   }))();
-  countAsKnown(filePaths);
+  if (options.holder === undefined) countAsKnown(filePaths);
   const { statusCount, fileIdCount } = result;
   debugLog('db', `${agency} commitBatch: ${statusCount} status → ${status}, ${fileIdCount} fileIds`);
   if (filePaths.length > 0) broadcast({ type: 'status:changed', agency, paths: filePaths, status });

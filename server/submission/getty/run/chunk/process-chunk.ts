@@ -88,9 +88,13 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   emitStage(emit, 'uploading', `Uploading ${count} file(s) to Getty ESP${label}…`);
   // A file can be ready by the metadata inside it, and the user may submit it as soon as it is there.
   noteOpenSubmit(chunk, entries, 'getty');
-  await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
-  const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
-  countAsKnown(arrived.map((path) => placeNow('getty', path)));
+  try {
+    await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
+  } finally {
+    // After a stop, or when the window was closed, any of them may have arrived.
+    const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
+    countAsKnown(arrived.map((path) => placeNow('getty', path)));
+  }
   // An empty batch would be waited for as one whose grid is not drawn yet.
   if (chunk.entries.length === 0) {
     if (!run.options.dryRun) recordOutcome(run.options, chunk, []);

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -119,7 +119,10 @@ describe('frames', () => {
     expect(await extractKeyframes(broken)).toEqual([]);
   });
 
-  it.runIf(process.platform === 'linux')('that find no room are a failure', async () => {
-    await expect(extractFrame(clip, '/dev/full')).rejects.toThrow('no space left');
+  it.runIf(process.platform === 'linux')('that find no room are a failure, and leave nothing', async () => {
+    const output = join(folder, 'full.jpg');
+    symlinkSync('/dev/full', output);
+    await expect(extractFrame(clip, output)).rejects.toThrow('no space left');
+    expect(lstatSync(output, { throwIfNoEntry: false })).toBeUndefined();
   });
 });

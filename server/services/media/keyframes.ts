@@ -1,5 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
+import { withDraft } from '../../lib/drafts';
 import { debugLog } from '../../lib/logger/debug-log';
 import { FFMPEG_BIN, spawnForBytes, videoInput, withFfmpegSlot } from './ffmpeg';
 import { probeVideoInfo } from './video-probe';
@@ -28,7 +29,7 @@ export async function extractFrame(
   // A position behind the last frame is no failure to FFmpeg.
   if (picture.length === 0) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
   // To a full disk FFmpeg would write an empty file, and call that a success.
-  await writeFile(outputPath, picture);
+  await withDraft(outputPath, () => writeFile(outputPath, picture));
 }
 
 /**
@@ -46,7 +47,6 @@ export async function extractKeyframes(videoPath: string, count = 5, size = 768)
       frames.push(output);
     } catch (error) {
       debugLog('ffmpeg', `Keyframe ${i}/${count} failed:`, error);
-      await rm(output, { force: true }).catch(() => {});
     }
   }
   return frames;

@@ -66,7 +66,7 @@ async function* openPicture(filePath: string): AsyncGenerator<Source> {
   let bytes: Buffer | undefined;
   try {
     const { size } = await file.stat();
-    const head = await readBytes(file, Math.min(size, 4));
+    const head = await readBytes(file, 4);
     const isByPath = size > MOST_BYTES || READ_IN_PIECES.test(head.toString('latin1'));
     if (!isByPath) bytes = await readBytes(file, size);
   } finally {

@@ -28,6 +28,22 @@ export function batchGetVideoInfo(paths: readonly string[]): Map<string, StoredV
   return new Map(rows.map((row) => [row.source_path, readFacts(row)]));
 }
 
+/** Those whose facts are of an earlier state, or of a clip that was there before. */
+export function findChangedClips(clips: readonly { path: string; modifiedTime: number }[]): Set<string> {
+  const rows = chunkedInQuery(clips, (slice) =>
+    getDb()
+      .prepare<string[], { path: string; mtime: number }>(
+        `SELECT source_path AS path, source_mtime AS mtime FROM thumbnails
+         WHERE source_path IN (${slice.map(() => '?').join()})`,
+      )
+      .all(...slice.map(({ path }) => path)),
+  );
+  const mtimes = new Map(rows.map(({ path, mtime }) => [path, mtime]));
+  const isChanged = ({ path, modifiedTime }: (typeof clips)[number]) =>
+    (mtimes.get(path) ?? modifiedTime) !== modifiedTime;
+  return new Set(clips.filter(isChanged).map(({ path }) => path));
+}
+
 /** Takes over the facts that `info` has; the length is cleared when it has none. Never adds a row. */
 export function updateVideoInfo(sourcePath: string, info: VideoInfo): void {
   prepared(

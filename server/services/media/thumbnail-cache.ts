@@ -58,7 +58,7 @@ function findThumb(key: string, isWanted: (sourceMtime: number) => boolean): str
   return row && isWanted(row.source_mtime) && isPicture(row.thumb_path) ? row.thumb_path : null;
 }
 
-/** On a full disk files are left that hold nothing. */
+/** Earlier releases left empty ones on a full disk. */
 function isPicture(thumbPath: string): boolean {
   try {
     return statSync(thumbPath).size > 0;

@@ -1,11 +1,13 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -153,6 +155,15 @@ describe('pictures', () => {
     // The system finds it, but gives nothing of it.
     await expect(generateThumbnail(folder)).rejects.toMatchObject({ code: 'EISDIR' });
     expect(keys()).toEqual([]);
+  });
+
+  it.runIf(process.platform === 'linux')('that find no room fail, and leave nothing', async () => {
+    const photo = await drawPhoto('no-room.jpg');
+    const thumb = await generateThumbnail(photo);
+    rmSync(thumb);
+    symlinkSync('/dev/full', thumb);
+    await expect(generateThumbnail(photo)).rejects.toMatchObject({ code: 'ENOSPC' });
+    expect(lstatSync(thumb, { throwIfNoEntry: false })).toBeUndefined();
   });
 
   it('nobody waits for any more are not made', async () => {

@@ -2,8 +2,9 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
 import { HttpFailure, httpRequest } from '../../lib/http-client';
-import { within } from '../../lib/waits';
+import { pollUntil, within } from '../../lib/waits';
 import { loadCookieString } from './cookies';
+import { logBrowser } from './log';
 
 /** For the portals' pages that are read from the server, on the cookies of the user's own Chrome. */
 export const SERVER_USER_AGENT =
@@ -41,26 +42,74 @@ export interface PortalAnswer {
   error?: string;
 }
 
+interface PageAnswer extends PortalAnswer {
+  isLate?: boolean;
+  /** Whether Chrome knew of a line by then. */
+  isOnline?: boolean;
+}
+
+declare const navigator: { onLine: boolean };
+
+const LINE_WAIT_MS = 60_000;
+/** By then the page has told of a time-out itself, unless it is frozen. */
+const FROZEN_AFTER_MS = 1000;
+
+/** This computer's. Where Chrome never knew of one, as without a network card, it may reach the portal all the same. */
+const line = { wasThere: false, awaySince: 0 };
+
+/** For the requests that bring no signal of their own. */
+const stops = new WeakMap<Page, AbortSignal>();
+
+/** A stop that leaves the page open still ends the waits for a line in it. */
+export function endWaitsOnStop(page: Page, signal: AbortSignal): void {
+  stops.set(page, signal);
+}
+
 /**
  * From inside the page, which must stand on the portal for its cookies to go along. Every status is an answer. A
- * stop, a time-out and a page that went away throw `HttpFailure`, so that none is taken for a lost session.
+ * stop, a time-out and a page that went away throw `HttpFailure`, so that none is taken for a lost session. A read that
+ * fails without a line is made again when there is one: a computer often wakes before its Wi-Fi.
  */
 export async function requestFromPage(
   page: Page,
   request: PortalRequest,
   signal?: AbortSignal,
 ): Promise<PortalAnswer> {
+  const { method = 'GET', timeoutMs } = request;
+  for (;;) {
+    const { isLate, isOnline, ...answer } = await ask(page, request, signal);
+    if (isOnline) Object.assign(line, { wasThere: true, awaySince: 0 });
+    const isDue = method === 'GET' && isOnline === false && (isLate || answer.status === 0);
+    if (isDue && ((await lineComesBack(page, signal)) || signal?.aborted)) continue;
+    if (!isLate) return answer;
+    throw new HttpFailure('timeout', true, `No complete answer within ${timeoutMs} ms`);
+  }
+}
+
+/** All requests share the minute. */
+async function lineComesBack(page: Page, signal = stops.get(page)): Promise<boolean> {
+  if (!line.wasThere) return false;
+  if (!line.awaySince) logBrowser('There is no internet connection. Waiting up to a minute for it…');
+  line.awaySince ||= Date.now();
+  const timeoutMs = line.awaySince + LINE_WAIT_MS - Date.now();
+  const isThere = () => page.evaluate(() => navigator.onLine).catch(failAsUnreachable);
+  return (await pollUntil(isThere, { everyMs: 500, timeoutMs, signal })).outcome === 'done';
+}
+
+async function ask(page: Page, request: PortalRequest, signal?: AbortSignal): Promise<PageAnswer> {
   if (signal?.aborted) throw new HttpFailure('stopped', false, 'The request was stopped');
   const { timeoutMs = Infinity } = request;
   // Bounded here as well as in the page, whose timers stand still when it is frozen.
-  const waited = await within(timeoutMs, page.evaluate(fetchInPage, request), signal).catch(
-    (error: unknown) => {
-      throw new HttpFailure('unreachable', true, errorText(error), error);
-    },
+  const waited = await within(timeoutMs + FROZEN_AFTER_MS, page.evaluate(fetchInPage, request), signal).catch(
+    failAsUnreachable,
   );
+  if (waited.outcome === 'done') return waited.value;
   if (waited.outcome === 'stopped') throw new HttpFailure('stopped', true, 'The request was stopped');
-  if (waited.outcome === 'done' && waited.value !== 'timeout') return waited.value;
   throw new HttpFailure('timeout', true, `No complete answer within ${timeoutMs} ms`);
+}
+
+function failAsUnreachable(error: unknown): never {
+  throw new HttpFailure('unreachable', true, errorText(error), error);
 }
 
 /** All at once; the answers come in the order of the requests. */
@@ -102,7 +151,7 @@ export async function requestFromServer(
   };
 }
 
-async function fetchInPage(request: PortalRequest): Promise<PortalAnswer | 'timeout'> {
+async function fetchInPage(request: PortalRequest): Promise<PageAnswer> {
   const { url, method, form, multipart, timeoutMs } = request;
   const headers = new Headers(request.headers);
   let body: string | FormData | undefined = request.body;
@@ -121,9 +170,10 @@ async function fetchInPage(request: PortalRequest): Promise<PortalAnswer | 'time
     const response = await fetch(url, { method, headers, body, signal, credentials: 'include' });
     const { status, redirected, url: finalUrl } = response;
     const text = await response.text();
-    return { url, status, redirected, finalUrl, headers: Object.fromEntries(response.headers), text };
+    const seen = { url, status, redirected, finalUrl, text, isOnline: navigator.onLine };
+    return { ...seen, headers: Object.fromEntries(response.headers) };
   } catch (error) {
-    if (signal?.aborted) return 'timeout';
-    return { url, status: 0, redirected: false, finalUrl: url, headers: {}, text: '', error: String(error) };
+    const nothing = { status: 0, redirected: false, headers: {}, text: '', isOnline: navigator.onLine };
+    return { ...nothing, url, finalUrl: url, error: String(error), isLate: signal?.aborted };
   }
 }

@@ -7,6 +7,7 @@ import type { LaunchMode } from './chrome/command';
 import { type BrowserSession, launchBrowser } from './chrome/launcher';
 import { closeBrowser } from './chrome/process';
 import { restoreCookies, saveCookies } from './cookies';
+import { endWaitsOnStop } from './portal-request';
 import { assertProfileLockHeld, type LockHolder, signalLockState, withProfileLock } from './profile-lock';
 import { PROFILE_DIRS } from './profiles';
 
@@ -118,6 +119,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     if (live) await closeBrowser(live.browser);
     refuseWhenOver();
     live = watch(await launchBrowser({ mode, profileDir: profile }), mode);
+    if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
     await restore(live.page, profile);
   };

@@ -18,6 +18,8 @@ const WANTS_ENCRYPTION = /encrypt|\b(TLS|SSL)\b/i;
 const SSH_AUTH_FAILED = /All configured authentication methods failed/i;
 const SSH_HANDSHAKE_TIMEOUT = /Timed out while waiting for handshake/i;
 const SFTP_NO_SUCH_FILE = 2;
+/** The FTP reply. */
+const TOO_MANY_CONNECTIONS = 421;
 
 export function ftpMessage(error: unknown): string {
   // A host with several addresses fails with one error for each, and no text of its own.
@@ -69,4 +71,10 @@ export function classifySftpError(error: unknown): ConnectFailureKind {
   const text = ftpMessage(error);
   if (SSH_AUTH_FAILED.test(text)) return 'login-refused';
   return isNetworkErrorCode(errorCode(error)) || SSH_HANDSHAKE_TIMEOUT.test(text) ? 'unreachable' : 'other';
+}
+
+/** Of a connect: the line is away, or the server still counts connections that broke with it. */
+export function mayPass(error: unknown): boolean {
+  const kinds = [classifyFtpError(error), classifySftpError(error)];
+  return kinds.includes('unreachable') || errorCode(error) === TOO_MANY_CONNECTIONS;
 }

@@ -1,18 +1,35 @@
 import { stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { inParallel } from '../../lib/turns/in-parallel';
 import { sleep } from '../../lib/waits';
+import { isHalfPhoto } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { isVideoFile } from '../../services/sources/scanner';
 
-export const UNFINISHED_TEXT = 'the clip is still being copied or written. Send it again when that is done';
+export const UNFINISHED_TEXT = 'the file is still being copied or written. Send it again when that is done';
 
 /** Longer than a copy pauses between two writes. */
 const LOOK_AGAIN_MS = 300;
 
+const FILES_AT_ONCE = 16;
+
 const look = (path: string) => stat(path).catch(() => undefined);
 type Look = Awaited<ReturnType<typeof look>>;
 
-/** An upload that is quicker than the copy from a card would take the first part of a clip for the whole. */
-export async function findUnfinishedClips(folder: string, names: readonly string[]): Promise<string[]> {
+/** An upload that is quicker than the copy from a card would take the first part of a file for the whole. */
+export async function findUnfinished(folder: string, names: readonly string[]): Promise<string[]> {
+  return [...(await findHalfPhotos(folder, names)), ...(await findUnfinishedClips(folder, names))];
+}
+
+async function findHalfPhotos(folder: string, names: readonly string[]): Promise<string[]> {
+  const found: string[] = [];
+  await inParallel(names, FILES_AT_ONCE, async (name) => {
+    // What cannot be read is told of by the upload.
+    if (await isHalfPhoto(join(folder, name)).catch(() => false)) found.push(name);
+  });
+  return found;
+}
+
+async function findUnfinishedClips(folder: string, names: readonly string[]): Promise<string[]> {
   const clips = names.filter(isVideoFile);
   const lookAtAll = () => Promise.all(clips.map((name) => look(join(folder, name))));
   const before = await lookAtAll();
@@ -22,7 +39,7 @@ export async function findUnfinishedClips(folder: string, names: readonly string
   return clips.filter((_, place) => isChanging(before[place], now[place]));
 }
 
-/** The same for each clip when its turn comes, which mostly takes no time: its first look is had at once. */
+/** The same for each file when its turn comes, which mostly takes no time: a clip's first look is had at once. */
 export function watchClips(paths: readonly string[]): (path: string) => Promise<boolean> {
   const startedAt = Date.now();
   const first = new Map(paths.filter(isVideoFile).map((path) => [path, look(path)]));
@@ -31,7 +48,7 @@ export function watchClips(paths: readonly string[]): (path: string) => Promise<
     const isDue = before && Date.now() - startedAt >= LOOK_AGAIN_MS;
     if (isDue && !isChanging(before, await look(path))) return false;
     // It may have become whole since then.
-    return (await findUnfinishedClips(dirname(path), [basename(path)])).length > 0;
+    return (await findUnfinished(dirname(path), [basename(path)])).length > 0;
   };
 }
 

@@ -24,7 +24,10 @@ import {
 const pauses = vi.hoisted((): number[] => []);
 vi.mock('../../lib/waits', async (original) => ({
   ...(await original<typeof import('../../lib/waits')>()),
-  sleep: async (ms: number) => pauses.push(ms),
+  async sleep(ms: number) {
+    pauses.push(ms);
+    if (vi.isFakeTimers()) vi.setSystemTime(Date.now() + ms);
+  },
 }));
 
 const HOST = 'files.stand-in.test';
@@ -44,6 +47,8 @@ function makeFiles(sizes: Record<string, number>): string[] {
     return join(folder, name);
   });
 }
+
+const knocks = () => pauses.filter((ms) => ms === 5000);
 
 type Kind = FtpMode | 'sftp';
 type Server<K> = Awaited<ReturnType<K extends 'sftp' ? typeof startSftpStandIn : typeof startFtpStandIn>>;
@@ -75,13 +80,18 @@ async function meet<K extends Kind>(kind: K) {
     remoteNames: () => readdirSync(server.root),
     isWhole: (path: string) => readFileSync(join(server.root, basename(path))).equals(readFileSync(path)),
     untilHeld: () => vi.waitFor(() => expect(server.seen('held')).toHaveLength(1), PATIENT),
+    /** For new connections. Port 1 takes none. */
+    cutLine: () => standInEnvironment({ [HOST]: 1 }).then((away) => void Object.assign(process.env, away)),
+    mendLine: () =>
+      standInEnvironment({ [HOST]: server.port }).then((back) => void Object.assign(process.env, back)),
+    untilKnocking: () => vi.waitFor(() => expect(knocks().length).toBeGreaterThan(2), PATIENT),
   };
 }
 
 describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (kind) => {
   it('delivers every byte, with one login for each worker, and leaves no connection open', async () => {
     const { server, upload, isWhole } = await meet(kind);
-    const paths = makeFiles({ 'clip.mov': 20_000_001, 'empty.jpg': 0, '海 é 1.jpg': 31 * 1024, 'b.jpg': 5 });
+    const paths = makeFiles({ 'clip.mov': 20_000_001, 'empty.png': 0, '海 é 1.jpg': 31 * 1024, 'b.jpg': 5 });
     const result = await upload(paths, { concurrency: 2 });
     expect(result).toEqual({
       succeeded: expect.any(Array),
@@ -111,13 +121,41 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     expect(paths.every(isWhole)).toBe(true);
   });
 
-  it('sends nothing of a clip that is still being copied in: an agency would take its first part for the whole', async () => {
+  it('waits for a line that is away, and loses only the attempts under way', async () => {
+    const { server, upload, steps, cutLine, mendLine, untilKnocking, untilHeld } = await meet(kind);
+    server.faults.store.a = ['hold'];
+    const uploading = upload(makeFiles({ a: 100_000, b: 9, c: 9 }), { concurrency: 1, maxRetries: 2 });
+    await untilHeld();
+    await cutLine();
+    server.dropConnections();
+    await untilKnocking();
+    await mendLine();
+    expect((await uploading).failed).toEqual([]);
+    expect(steps().slice(0, 4)).toEqual(['uploading 1', 'retrying 1!', 'retrying 2', 'completed 2']);
+  });
+
+  it('waits no longer for a line after Stop', async () => {
+    const { server, upload, stop, cutLine, untilKnocking, untilHeld } = await meet(kind);
+    server.faults.store.a = ['hold'];
+    const uploading = upload(makeFiles({ a: 100_000, b: 9 }), { concurrency: 1 });
+    await untilHeld();
+    await cutLine();
+    server.dropConnections();
+    await untilKnocking();
+    stop.abort();
+    expect((await uploading).failed).toEqual(['a', 'b']);
+  });
+
+  it('sends nothing of a clip or photo that is still being copied in: an agency would take its first part for the whole', async () => {
     const { upload, events, remoteNames } = await meet(kind);
-    const paths = makeFiles({ 'coming.mov': 0, 'whole.mov': 5 });
-    expect(await upload(paths)).toMatchObject({ succeeded: ['whole.mov'], failed: ['coming.mov'] });
+    const paths = makeFiles({ 'coming.mov': 0, 'whole.mov': 5, 'coming.jpg': 0 });
+    writeFileSync(paths[2] as string, Buffer.from('ffd8ffda0000', 'hex'));
+    const { succeeded, failed } = await upload(paths);
+    expect([succeeded, failed.sort()]).toEqual([['whole.mov'], ['coming.jpg', 'coming.mov']]);
     expect(remoteNames()).toEqual(['whole.mov']);
-    expect(events.filter(({ fileName }) => fileName === 'coming.mov')).toEqual([
-      { fileName: 'coming.mov', status: 'error', attempt: 1, error: UNFINISHED_TEXT },
+    expect(events.filter(({ fileName }) => fileName.startsWith('coming')).map(({ error }) => error)).toEqual([
+      UNFINISHED_TEXT,
+      UNFINISHED_TEXT,
     ]);
   });
 
@@ -330,6 +368,51 @@ describe('FTP', () => {
       expect(events.at(-1)?.error).toMatch(error);
     },
   );
+
+  it.each(['plain', 'explicit', 'implicit'] as const)(
+    'never passes a part of a file for the whole when the line breaks: %s',
+    async (kind) => {
+      const { server, config, upload } = await meet(kind);
+      server.faults.store.a = ['hold'];
+      config.silenceMs = 1000;
+      expect((await upload(makeFiles({ a: 20_000_000 }), { maxRetries: 1 })).failed).toEqual(['a']);
+      server.release();
+      await vi.waitFor(() => expect(server.openConnections()).toBe(0), PATIENT);
+      expect(server.seen('stored')).toEqual([]);
+    },
+  );
+
+  it('gives the server longer to take in a large file', async () => {
+    const { server, config, upload } = await meet('plain');
+    config.silenceMs = 1000;
+    server.faults.confirmsAfterMs = 2000;
+    expect((await upload(makeFiles({ a: 40_000_000 }), { maxRetries: 1 })).succeeded).toEqual(['a']);
+    expect((await upload(makeFiles({ b: 40_000 }), { maxRetries: 1 })).failed).toEqual(['b']);
+  });
+
+  it('waits while the server still counts the connections that broke', async () => {
+    const { server, upload } = await meet('plain');
+    server.faults.store.a = ['drop'];
+    server.faults.reply = (verb) =>
+      verb === 'USER' && server.seen('stored').length === 1 && knocks().length < 3
+        ? '421 Too many'
+        : undefined;
+    const paths = makeFiles({ first: 9, a: 9, b: 9 });
+    expect((await upload(paths, { concurrency: 1, maxRetries: 2 })).failed).toEqual([]);
+  });
+
+  it('waits five minutes for a server that was switched off, not for each file', async () => {
+    const { server, upload, events, cutLine } = await meet('plain');
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    server.faults.store.a = ['drop'];
+    const switchOff = ({ attempt }: UploadProgress) => void (attempt === 1 && cutLine());
+    const names = ['a', 'b', 'c'];
+    const { failed } = await upload(makeFiles({ a: 9, b: 9, c: 9 }), { concurrency: 1 }, switchOff);
+    expect(failed).toEqual(names);
+    expect(knocks()).toHaveLength(60);
+    expect(events.at(-1)?.error).toBe(RECONNECT_FAILED_ERROR);
+  });
 
   it('lets the file in flight finish after Stop', async () => {
     const { server, upload, stop, untilHeld, isWhole } = await meet('explicit');

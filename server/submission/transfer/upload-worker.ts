@@ -1,9 +1,9 @@
 import { basename } from 'node:path';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { sleep } from '../../lib/waits';
+import { sleep, within } from '../../lib/waits';
 import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { deleteAndLook } from './remote-cut-cleanup';
-import { ftpMessage, isFileRefusal } from './transfer-error-kinds';
+import { ftpMessage, isFileRefusal, mayPass } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
 import { UNFINISHED_TEXT } from './unfinished-clips';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
@@ -15,7 +15,7 @@ export interface UploadPoolState extends UploadOptions {
   maxRetries: number;
   logTag: string;
   abortMode: AbortMode;
-  /** Whether a clip is still being copied in. */
+  /** Whether the file is still being copied in. */
   isUnfinished(path: string): Promise<boolean>;
   /** Local paths; the other lists hold base names. */
   queue: string[];
@@ -27,6 +27,8 @@ export interface UploadPoolState extends UploadOptions {
   maybeOpened: string[];
   /** At the user's own server, of files that did not arrive. */
   halfCopies: Map<string, HalfCopy>;
+  /** When a worker first failed to reconnect. Nothing since a connection has opened, or a file has arrived. */
+  outageSince?: number;
 }
 
 /** What tells our copy of a file from an older one, which some servers keep until the new one is whole. */
@@ -36,6 +38,10 @@ interface HalfCopy {
   /** Nothing when there was none. */
   olderSize?: number;
 }
+
+/** How often a worker tries to reconnect while the line is away, and how long. Routers need a minute or two. */
+const KNOCK_EVERY_MS = 5000;
+const OUTAGE_MS = 5 * 60_000;
 
 const NAMESAKE_TEXT =
   'another file of this name was sent there before. Rename this one, or delete the copy there';
@@ -190,12 +196,31 @@ export async function isOlderCopy(
   return size > sent || size === olderSize;
 }
 
-/** After every failure, the last one too: a connection that has failed once is not trusted with the next file. */
+/**
+ * After every failure, the last one too: a connection that has failed once is not trusted with the next file. Without
+ * one each file would fail at once, so a line that is away is waited for.
+ */
 async function reconnect(worker: Worker, reason: string): Promise<void> {
-  const { transport, logTag } = worker.pool;
+  const { pool } = worker;
+  const { transport, signal, logTag } = pool;
   debugLog(logTag, `${transport.word} worker reconnecting after error: ${reason}`);
   await disconnect(worker);
-  worker.connection = await transport.open().catch(() => undefined);
+  // After Stop the first try still goes on, for the file in flight may have arrived.
+  for (let stop: AbortSignal | undefined; !stop?.aborted; stop = signal) {
+    const opening = transport.open();
+    try {
+      const waited = await within(Infinity, opening, stop);
+      if (waited.outcome !== 'done') return void opening.then((late) => late.cut()).catch(() => {});
+      worker.connection = waited.value;
+      pool.outageSince = undefined;
+      return;
+    } catch (error) {
+      if (!pool.outageSince) debugError(logTag, `${transport.word} reconnect failed: ${ftpMessage(error)}`);
+      pool.outageSince ??= Date.now();
+      if (!mayPass(error) || Date.now() - pool.outageSince >= OUTAGE_MS) return;
+    }
+    await sleep(KNOCK_EVERY_MS, signal);
+  }
 }
 
 async function disconnect(worker: Worker): Promise<void> {
@@ -227,6 +252,7 @@ function settleStopped(pool: UploadPoolState, file: Delivery): void {
 
 function complete(pool: UploadPoolState, file: Delivery): void {
   file.halfCopy = undefined;
+  pool.outageSince = undefined;
   pool.succeeded.push(file.name);
   report(pool, file, 'completed');
 }

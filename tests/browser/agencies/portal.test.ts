@@ -376,6 +376,42 @@ describe('requests and lists', () => {
       await expect(requestFromPage(page, { url })).rejects.toMatchObject({ reason: 'unreachable' });
     }));
 
+  test('a read waits for a line that was there before, a minute for all of them, and until a stop', () => {
+    const stop = new AbortController();
+    return withPortal({ ...FLOW, signal: stop.signal, staysOpenOnStop: true }, async (session) => {
+      await signIn(session, { ...RULES, ...SENDS_STORED_LOGIN });
+      const { page } = session;
+      const read = () => requestFromPage(page, { url });
+      // The computer that runs this test may have none.
+      const setLine = async (isThere: boolean) => {
+        const define = `Object.defineProperty(navigator, 'onLine', { configurable: true, value: ${isThere} })`;
+        await page.evaluate(`void ${define}`);
+        await page.setOfflineMode(!isThere);
+      };
+      await setLine(true);
+      await read();
+
+      await setLine(false);
+      const waiting = read();
+      expect(await requestFromPage(page, { url, method: 'POST', body: '' })).toMatchObject({ status: 0 });
+      await setLine(true);
+      expect(await waiting).toMatchObject({ status: 200 });
+
+      await setLine(false);
+      const stopped = read();
+      await expect(requestFromPage(page, { url }, AbortSignal.timeout(1000))).rejects.toMatchObject({
+        reason: 'stopped',
+      });
+      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
+      expect(await read()).toMatchObject({ status: 0 });
+      vi.useRealTimers();
+      stop.abort();
+      expect(await stopped).toMatchObject({ status: 0 });
+      await setLine(true);
+      expect(await read()).toMatchObject({ status: 200 });
+    });
+  });
+
   test('a list is complete only when its last page was read', () =>
     signedIn(async ({ page }) => {
       const readPage = async (number: number) => {

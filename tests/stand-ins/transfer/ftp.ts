@@ -2,6 +2,7 @@ import {
   closeSync,
   existsSync,
   openSync,
+  readSync,
   renameSync,
   rmSync,
   type Stats,
@@ -26,6 +27,8 @@ interface FtpFaults extends FileServerFaults {
   reply?(verb: string, arg: string): string | undefined;
   /** As behind a router: what PASV names can be reached only from the server's own network. */
   namesInnerAddress?: boolean;
+  /** How long it takes after the last byte of a file until it answers. */
+  confirmsAfterMs?: number;
   /** A file that exists is replaced only when the new one is whole. */
   keepsOlderCopy?: boolean;
   /** Sees every listing, and may give another. */
@@ -171,6 +174,16 @@ function hangUp(session: Session): void {
   session.commandSocket.destroy();
 }
 
+/** Node takes a connection that was reset for one that has ended, when there was something left to read. */
+function wasReset(socket: Socket): boolean {
+  try {
+    readSync((socket as unknown as { _handle: { fd: number } })._handle.fd, Buffer.alloc(1));
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ECONNRESET';
+  }
+}
+
 /** On Windows the package spells the current folder with backslashes. */
 function pathIn({ cwd }: FileSystem, name: string): string {
   return posix.resolve(cwd.replaceAll(sep, '/'), name);
@@ -204,6 +217,12 @@ class FaultyFiles extends FileSystem {
     }
     const draft = state.faults.keepsOlderCopy && existsSync(path) ? `${path}.new` : path;
     const file = openSync(draft, 'w');
+    const data = session.connector.socket;
+    let isBroken = false;
+    // Heard before the package takes it for the end of the file.
+    data?.once('end', () => {
+      isBroken = wasReset(data);
+    });
     let isWhole = false;
     let isFirst = true;
     const stream = new Writable({
@@ -219,11 +238,12 @@ class FaultyFiles extends FileSystem {
         });
       },
       final(done) {
+        if (isBroken) return done(new Error('Failure reading network stream'));
         isWhole = true;
         state.journal.push({ verb: 'stored', arg: clientPath });
         if (fault === 'collect') rmSync(path);
         if (fault === 'collect' || fault === 'drop-at-end') hangUp(session);
-        done();
+        setTimeout(done, state.faults.confirmsAfterMs ?? 0);
       },
       destroy(error, done) {
         closeSync(file);

@@ -29,7 +29,7 @@ export async function stillThere(
 
 /**
  * To be asked right before files are handed to a page: Chrome takes the path of a missing file without a word, and the
- * run would wait for an upload that never comes; and of a clip that is still being copied in it sends the first part.
+ * run would wait for an upload that never comes; and of a file that is still being copied in it sends the first part.
  */
 export async function stillWhole(
   holder: Holder,

@@ -2,7 +2,7 @@ import { stat, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { type Holder, placeNow } from '../../../services/storage/moved-files';
 import { safeCsvBase, timestampedCsvName } from '../../csv/csv-file-names';
-import { findUnfinishedClips, UNFINISHED_TEXT } from '../../transfer/unfinished-clips';
+import { findUnfinished, UNFINISHED_TEXT } from '../../transfer/unfinished-clips';
 import { type Emit, emitFile } from '../run-voice';
 
 /** The files of an untracked run are plain names in one folder. Their metadata is read by `readCsvMetadata`. */
@@ -37,7 +37,7 @@ export async function readSizes(
   onUnreadable: (name: string, error: unknown) => void,
 ): Promise<Map<string, number>> {
   const sizes = new Map<string, number>();
-  const unfinished = new Set(await findUnfinishedClips(folder, names));
+  const unfinished = new Set(await findUnfinished(folder, names));
   for (const name of names) {
     try {
       if (unfinished.has(name)) throw new Error(UNFINISHED_TEXT);

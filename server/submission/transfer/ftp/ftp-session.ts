@@ -5,8 +5,8 @@ import type { Readable } from 'node:stream';
 import type { AccessOptions, Client } from 'basic-ftp';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { DEFAULT_SILENCE_MS, type Endpoint, resolveAddress, trustedAuthorities } from '../endpoint';
-import { ftpMessage } from '../transfer-error-kinds';
-import { setDataOpener } from './data-connection';
+import { ftpMessage, isServerRefusal } from '../transfer-error-kinds';
+import { sendWaitingResets, setDataOpener } from './data-connection';
 
 export const DEFAULT_FTP_LOG_TAG = 'ShutterStock';
 
@@ -39,8 +39,10 @@ export async function connectFtps(config: FtpsConfig, logTag = DEFAULT_FTP_LOG_T
     // This also sets binary mode, without which many servers answer SIZE as if the file were absent.
     await client.access(createAccessOptions(config));
     client.ftp.socket.setKeepAlive(true, SIGN_OF_LIFE_MS);
+    sendWaitingResets();
     return client;
   } catch (error) {
+    if (isServerRefusal(error)) sendWaitingResets();
     closeQuietly(client);
     throw withoutPassword(error, config.password);
   }

@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import type { Socket } from 'node:net';
 import { basename } from 'node:path';
 import type { Client } from 'basic-ftp';
 import { AGENCIES } from '../../../../common/agencies/agencies';
@@ -21,13 +20,8 @@ export const SHUTTERSTOCK_FTPS_CONFIG = { host: AGENCIES.shutterstock.transferHo
 
 const DEFAULT_CSV_DELAY_MS = 10_000;
 
-/** Those that are sending a file. */
-const senders = new Set<Client>();
-
-// The system would close their connections in good order. A file whose last byte has left needs nothing more.
-process.once('exit', () => {
-  for (const client of senders) if (!client.ftp.dataSocket?.writableFinished) resetDataConnection(client);
-});
+/** Some servers check a file, or move it to its place, before they confirm it. Gives a second for each 10 MB. */
+const BYTES_TAKEN_IN_PER_MS = 10_000;
 
 /** The reply to STOR. */
 const FILE_OPENED = /^1(50|25)\b/m;
@@ -101,8 +95,11 @@ function uploadConnection(client: Client): UploadConnection {
     );
   return {
     async put(path, trace, onOpened) {
+      const { timeout } = client.ftp;
       client.trackProgress(({ bytes }) => {
         trace.sent = bytes;
+        // The client reads it again when the last byte has left.
+        Object.assign(client.ftp, { timeout: timeout + bytes / BYTES_TAKEN_IN_PER_MS });
         if (bytes > 0) trace.wroteRemote = true;
       });
       const localSize = () =>
@@ -112,7 +109,6 @@ function uploadConnection(client: Client): UploadConnection {
         );
       trace.localSize = await localSize();
       const stopListening = onFileOpened(client, onOpened);
-      senders.add(client);
       try {
         await putFtpFile(client, path);
       } catch (error) {
@@ -120,17 +116,14 @@ function uploadConnection(client: Client): UploadConnection {
         if ((await localSize()) !== trace.localSize) trace.localSize = null;
         throw error;
       } finally {
-        senders.delete(client);
         stopListening();
+        Object.assign(client.ftp, { timeout });
       }
     },
     remove: async (name) => ((await isThere(client.remove(name))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(client.size(name)),
     size: (name) => client.size(name),
-    cut() {
-      resetDataConnection(client);
-      closeQuietly(client);
-    },
+    cut: () => closeQuietly(client),
     close: async () => closeQuietly(client),
   };
 }
@@ -153,18 +146,4 @@ function onFileOpened({ ftp: { socket } }: Client, tell: () => void): () => void
   };
   socket.on('data', listen);
   return () => socket.off('data', listen);
-}
-
-/** In FTP the orderly close of the data connection is the end of the file: half of one would count as whole. */
-function resetDataConnection(client: Client): void {
-  const data = client.ftp.dataSocket;
-  if (!data) return;
-  // A TLS socket cannot be reset, only the TCP socket beneath it.
-  const tcp = (data as { _parent?: Socket | null })._parent ?? data;
-  try {
-    tcp.resetAndDestroy();
-  } catch {
-    tcp.destroy();
-  }
-  data.destroy();
 }

@@ -1,10 +1,12 @@
 import { mkdtempSync, type Stats, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
-import { expect, it } from 'vitest';
-import { isHalfCopied, readJpegParts } from './jpeg-parts';
+import { dirname, join } from 'node:path';
+import { afterEach, expect, it, vi } from 'vitest';
+import { isHalfCopied, isHalfPhoto, readJpegParts } from './jpeg-parts';
 
 const file = join(mkdtempSync(join(homedir(), 'parts-')), 'photo.jpg');
+
+afterEach(() => void vi.useRealTimers());
 
 async function hashOf(comment: string, scan: string, tail: string): Promise<string | undefined> {
   const head = `\xff\xd8\xff\xfe\0${String.fromCharCode(comment.length + 2)}${comment}`;
@@ -45,4 +47,16 @@ it.each([
   const times = { mtimeMs: now + modified * MINUTE, ctimeMs: now + changed * MINUTE };
   const stats = { size: content.length, ...times } as Stats;
   expect(isHalfCopied(stats, await readJpegParts(file))).toBe(expected);
+});
+
+it.each([
+  ['half.JPG', 'scan', 0, true],
+  ['damaged.jpg', 'scan', 11, false],
+  ['panorama.jpg', 'scan SEFT', 0, false],
+  ['film.jpeg', 'scan\xff\xd9 film', 0, false],
+])('a photo may still be on its way: %s', async (name, end, minutes, expected) => {
+  const path = join(dirname(file), name);
+  writeFileSync(path, `${HEAD}\xff\xda ${end}`, 'latin1');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + minutes * MINUTE });
+  expect(await isHalfPhoto(path)).toBe(expected);
 });

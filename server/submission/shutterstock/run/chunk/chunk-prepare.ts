@@ -7,7 +7,7 @@ import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-
 import type { CsvRowMap } from '../../portal/media';
 import type { EarlierFiles } from '../records/earlier-files';
 import { type Chunk, namesOf, type Run } from '../run-state';
-import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
+import { SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 import { type GuardOptions, guardShutterstockChunk } from './chunk-guard';
 
 /** Its rows are those that go. */
@@ -59,7 +59,6 @@ export async function prepareShutterstockChunk(
 
   const rows = chunk.rows.filter(({ filename }) => !refused.some(({ name }) => name === filename));
   const names = namesOf({ rows });
-  recordUploading(mediaType, names);
   return {
     ...chunk,
     rows,

@@ -1,11 +1,10 @@
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
-import { recordLeaving, settle } from '../../../core/same-name/portal-session-memory';
+import { recordLeaving } from '../../../core/same-name/portal-session-memory';
 import type { FtpsConfig } from '../../../transfer/ftp/ftp-session';
 import { uploadWithCsvDelay } from '../../../transfer/ftp/ftps-uploader';
 import {
   assertTransferConnected,
-  neverConnected,
   shutterstockFtpsConnectFailure,
 } from '../../../transfer/transfer-login-errors';
 import {
@@ -16,9 +15,9 @@ import {
 import { log } from '../../portal/log';
 import { recordShutterstockFtpsRefusal } from '../../portal/recording-step';
 import { noteArrival, type Transfer } from '../../sent-notes';
-import { namesOf, type Run, type ShutterstockRunRow } from '../run-state';
+import type { Run, ShutterstockRunRow } from '../run-state';
 import { mediaNoun } from '../submit/submit-options';
-import { SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
+import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
 import type { PreparedChunk } from './chunk-prepare';
 
 /** The CSV is in none of the lists. */
@@ -66,6 +65,8 @@ export async function uploadShutterstockChunk(
       if (!trace.mayHaveArrived) neverWhole.add(fileName);
       if (!trace.wroteRemote) noByte.add(fileName);
     }
+    // Only now: a stop may come before its turn, and the next run waits for what is remembered.
+    if (row && status === 'uploading') recordUploading(mediaType, [fileName]);
     if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
     if (row) copies.onProgress(row, status);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
@@ -83,7 +84,6 @@ export async function uploadShutterstockChunk(
     aborted: signal.aborted,
     failureText: shutterstockFtpsConnectFailure,
   };
-  if (neverConnected(upload, check)) settle(SHUTTER_AGENCY, namesOf(chunk), shutterKeyOf(mediaType));
   recordShutterstockFtpsRefusal(upload, check.attempted, check.aborted);
   assertTransferConnected(upload, check);
 

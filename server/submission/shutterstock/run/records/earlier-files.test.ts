@@ -106,6 +106,25 @@ it('removes nothing with Auto Submit off, nor for another file of the name', asy
   expect(await settle([], true, { rows })).toEqual({ fate: 'free', isRemoved: false, isNoted: true });
 });
 
+it('removes all copies, also when the portal shows only some at a time', async () => {
+  const rows = ['a', 'b', 'c'].map((letter) => ({
+    absPath: `/p/${letter}${name}`,
+    filename: `${letter}${name}`,
+  }));
+  const transfer = { from: Date.now(), until: Date.now() };
+  for (const row of rows) noteArrival({ ...row, mediaType: 'photo', since: SINCE, transfer });
+  const cards = rows.map(({ filename }) => ({
+    id: filename,
+    originalFilename: filename,
+    uploadedAt: Date.now(),
+  }));
+  const gate = {
+    readAwaiting: async () => ({ complete: true, records: cards }),
+    removeCopies: async (_: unknown, copies: unknown[]) => copies.slice(0, 1),
+  };
+  expect(await settle(['not there', 'not there'], true, { rows, gate })).toMatchObject({ fate: 'free' });
+});
+
 it('does not send a file again whose copy stays on the portal', async () => {
   expect(await settle(['not there'], true, { isStuck: true })).toMatchObject({ fate: 'held', isNoted: true });
 });

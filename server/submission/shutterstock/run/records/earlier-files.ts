@@ -206,13 +206,18 @@ async function removeCopies(asking: Asking, since: string, copies: ListedNote[])
     run.emit,
     `An earlier run left ${copies.length} file(s) unsubmitted on Shutterstock — removing them there, to send them again: ${names}`,
   );
-  const removed = await run.gate.removeCopies(mediaType, copies);
+  const removed: ListedNote[] = [];
+  let left = copies;
+  let gone: ListedNote[];
+  // The portal shows only some of its cards at a time.
+  do {
+    gone = await run.gate.removeCopies(mediaType, left);
+    removed.push(...gone);
+    left = copies.filter((note) => !removed.includes(note));
+  } while (gone.length > 0 && left.length > 0);
   // Nothing of them is still on its way. Should this run end in its last look, the next one makes that again.
   forgetArrivals(asking, removed);
-  holdBack(
-    asking,
-    copies.filter((note) => !removed.includes(note)),
-  );
+  holdBack(asking, left);
   await freeUnlessTaken(asking, since, removed);
 }
 

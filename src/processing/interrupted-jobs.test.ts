@@ -1,7 +1,7 @@
 import { act } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { InterruptedJob } from '../../common/jobs/jobs';
-import { serve } from '../../tests/page/serve';
+import { refuse, serve } from '../../tests/page/serve';
 import { serveEvents } from '../../tests/page/server-events';
 import { inPage } from '../../tests/page/test-page';
 import { useInterruptedJobs } from './interrupted-jobs';
@@ -25,4 +25,17 @@ it('asks about the jobs that a restart has cut short, also on a page that stayed
   jobs = [];
   events.tell('jobs', {});
   await vi.waitFor(() => expect(result.current.jobs).toEqual([]));
+});
+
+it('goes on asking when the server could not carry out the answer', async () => {
+  const jobs = [{ id: 'cut-short' }];
+  const error = { code: 'internal.unhandled', message: 'database or disk is full' };
+  serve({
+    'GET /api/jobs/interrupted': () => ({ jobs }),
+    'POST /api/jobs/interrupted/discard': () => refuse(500, error),
+  });
+  const { result } = inPage().render(() => useInterruptedJobs());
+  await vi.waitFor(() => expect(result.current.jobs).toEqual(jobs));
+  await act(() => expect(result.current.discard()).rejects.toThrow(error.message));
+  expect(result.current.jobs).toEqual(jobs);
 });

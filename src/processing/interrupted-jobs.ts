@@ -9,7 +9,7 @@ const RETRY_STEP_MS = 1000;
 
 export interface InterruptedJobs {
   jobs: InterruptedJob[];
-  /** Both reject when the server cannot be reached; the list then stays. */
+  /** Both reject when the server cannot be reached, or has no room to carry it out; the list then stays. */
   resume: () => Promise<void>;
   discard: () => Promise<void>;
 }

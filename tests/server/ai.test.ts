@@ -8,7 +8,6 @@ import type { WatchEvent } from '../../common/ai/watch';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
 import { fileLocksFree, withFileLock } from '../../server/lib/turns/file-lock';
-import { sleep } from '../../server/lib/waits';
 import {
   createJob,
   getActiveJobs,
@@ -288,7 +287,7 @@ describe('a batch', () => {
     expect(errors.sort()).toEqual(['All AI endpoints failed for 1.jpg', 'All AI endpoints failed for 2.jpg']);
     expect(frames.find(({ error }) => error)).toMatchObject({
       code: 'unknown',
-      detail: expect.stringContaining('missing'),
+      detail: expect.stringContaining('no such file'),
     });
     expect(story(frames).at(-1)).toBe('batch_done  4');
     expect(dead.chats()).toHaveLength(1);
@@ -436,6 +435,12 @@ test('a folder whose drive is away when Auto begins is watched, too', async () =
   await eventually(() => started().length).toBe(2);
   for (const folder of [library, otherDrive])
     expect((await read(get('/api/ai/watch/status', { folder })))[1]).toMatchObject({ watching: true });
+
+  watch.leave();
+  const body = { folders: [makeFolder('Unwatched'), otherDrive], goesOn: true };
+  const next = await follow<WatchEvent>('/api/ai/watch/start-multi', body);
+  onTestFinished(next.leave);
+  await eventually(() => next.frames).toMatchObject([{ type: 'watch:started', folder: otherDrive }]);
   renameSync(`${otherDrive}-away`, otherDrive);
 });
 
@@ -508,6 +513,7 @@ test.each([
   ['recognize', {}, 400, "Missing 'path' in request body"],
   ['ollama/consent', { batchId: 'x', choice: 'maybe' }, 400, "Missing or invalid 'batchId' / 'choice'"],
   ['watch/start-multi', { folders: ['/no/such/folder', ''] }, 404, 'No watchable folders found'],
+  ['watch/start-multi', { folders: ['/no/such/folder'], goesOn: true }, 404, 'The watch has ended'],
 ])('%s refuses %j', async (route, body, status, error) => {
   expect(await post(`/api/ai/${route}`, body)).toEqual([status, { error }]);
 });
@@ -560,9 +566,11 @@ test.each(['Rome', 'Trip'])(
     model.state.reply = async () => {
       if (moving) return reply as string;
       // The folder waits for what is being written in it.
-      void withFileLock(other, () => sleep(1000));
+      let finishWriting = () => {};
+      void withFileLock(other, () => new Promise<void>((resolve) => (finishWriting = resolve)));
       moving = post('/api/folders/rename', { source: at('Trip'), name: 'Rome' });
       await eventually(() => isHeld(photo)).toBe(true);
+      setTimeout(finishWriting, 1000);
       // Another program takes the name.
       if (end === 'Trip') makeFolder('Rome', 'Old');
       return reply as string;

@@ -161,13 +161,15 @@ async function beginWorld(): Promise<World> {
 
   /** What cards and the AI's summaries tell of photos that were not described or sent. */
   function hear(): void {
-    for (const { type, leftBehind } of program.listTasks()) {
+    for (const { type, leftBehind, createdAt } of program.listTasks()) {
       if (type === 'ai' || !leftBehind) continue;
       for (const { name, failed, sending } of leftBehind.files.map(photoAt)) {
         // Not even when Auto is switched off.
         if (!stops.has('ai') && (leftBehind.stopped || failed === 0))
           blame(`${name} does not go to ${type}, though the AI was not stopped`);
-        end('told', sending.get(type));
+        // Nothing of what was asked for since.
+        const ask = sending.get(type);
+        if (ask && ask.time < createdAt + MOMENT_MS) end('told', ask);
       }
     }
     for (const { taskStore } of program.pages) {
@@ -319,6 +321,7 @@ async function beginWorld(): Promise<World> {
         skip(type);
         return void page.skipTask(type);
       case 'page stops-all':
+        if (!TASK_TYPES.some((each) => shows(page, each))) return;
         for (const each of TASK_TYPES) {
           void page.stopTask(each);
           stop(each);

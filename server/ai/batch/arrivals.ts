@@ -97,9 +97,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   function bringsTexts(path: string): Promise<boolean> {
     // What cannot be read now may have some.
     const read = async () => {
-      // Only the index knows those of a clip that another program has moved here, and of a photo that it has exported
-      // anew. That one is known again by its time, once it has been read.
-      await readMetadataToEdit(path);
+      // Only the index knows those of a clip that was just moved here, or of a photo that was exported anew.
       await followAtOnce([path]);
       return readMetadataToEdit(path);
     };

@@ -17,7 +17,8 @@ let checks = 0;
 
 /**
  * Asks whether the AI can run now. The server starts a local model for it, which may take minutes. Never throws: a
- * failure becomes the page's dialog. No answer is none when the server `hasWork`: it goes on, and its card tells how.
+ * failure becomes the page's dialog. A question that breaks off counts as a "yes" when the server `hasWork`: it goes on
+ * with that, and its card tells how.
  */
 export async function checkPreflight(hasWork = async () => false): Promise<boolean> {
   const check = ++checks;

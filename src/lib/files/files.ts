@@ -73,10 +73,14 @@ export function copyFiles(files: readonly string[], targetFolder: string): Promi
 }
 
 /** Reads the listings again that show any of the files, each once. */
-export function invalidateFolderContentsOf(queryClient: QueryClient, paths: Iterable<string>): void {
-  for (const folder of new Set(Array.from(paths, parentFolderOf))) {
-    void queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) });
-  }
+export async function invalidateFolderContentsOf(
+  queryClient: QueryClient,
+  paths: Iterable<string>,
+): Promise<void> {
+  const folders = [...new Set(Array.from(paths, parentFolderOf))];
+  await Promise.all(
+    folders.map((folder) => queryClient.invalidateQueries({ queryKey: folderContentsKey(folder) })),
+  );
 }
 
 /** Names that Windows refuses are refused everywhere: the drive may go on to another computer. */

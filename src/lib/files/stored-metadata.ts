@@ -146,7 +146,7 @@ export function announceSavedRecord(queryClient: QueryClient, path: string, reco
 /** Lets everybody who shows the files read them again. */
 export function announceSaved(queryClient: QueryClient, paths: readonly string[]): void {
   noteOwnWrites(paths);
-  invalidateFolderContentsOf(queryClient, paths);
+  void invalidateFolderContentsOf(queryClient, paths);
   tellSaved(paths);
 }
 

@@ -54,5 +54,5 @@ export async function fetchInterruptedJobs(): Promise<InterruptedJob[]> {
 }
 
 export async function answerInterruptedJobs(answer: 'resume' | 'discard'): Promise<void> {
-  await callServer(`/api/jobs/interrupted/${answer}`, { method: 'POST' });
+  await fetchJson(`/api/jobs/interrupted/${answer}`, { method: 'POST' });
 }

@@ -1,3 +1,4 @@
+import { QueryClient } from '@tanstack/react-query';
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -10,6 +11,8 @@ import { ReplacedFilesNotice } from './ReplacedFilesNotice';
 afterEach(() => vi.unstubAllGlobals());
 
 const FILES = [1, 2, 3, 4].map((number) => fileAt(`/p/${number}.jpg`, { number, mayBeNew: true }));
+
+const selectedNumbers = () => getSelectedFiles().map(({ number }) => number);
 
 function show(files = FILES) {
   const answers: object[] = [];
@@ -47,5 +50,16 @@ test('forgets nothing before the second question is answered', async () => {
   await press('New files', -1);
   expect(answers.at(-1)).toEqual({ ...about, areNew: true });
   // What was selected before still can be described and submitted.
-  await waitFor(() => expect(getSelectedFiles().map(({ number }) => number)).toEqual([11, 2]));
+  await waitFor(() => expect(selectedNumbers()).toEqual([11, 2]));
+});
+
+test('what is selected while the list still has the old numbers can be submitted, too', async () => {
+  const { press } = show(FILES.slice(0, 1));
+  workspace.set({ shownFiles: FILES });
+  vi.spyOn(QueryClient.prototype, 'invalidateQueries').mockImplementationOnce(async () =>
+    selectAnew(['/p/1.jpg']),
+  );
+  await press('New files');
+  await press('New files', -1);
+  await waitFor(() => expect(selectedNumbers()).toEqual([11]));
 });

@@ -26,14 +26,18 @@ export function ReplacedFilesNotice({ files }: { files?: readonly EnrichedFile[]
   const answer = async (about: readonly EnrichedFile[], areNew: boolean) => {
     setChosen(undefined);
     setIsBusy(true);
-    await answerReplaced(about, areNew).then(
-      (numbers) => renumber(numbersOf(about) ?? {}, numbers),
-      (error) => notify.error(describeServerError(error, t)),
-    );
-    invalidateFolderContentsOf(
+    const numbers = await answerReplaced(about, areNew).catch((error) => {
+      notify.error(describeServerError(error, t));
+      return {};
+    });
+    const takeOver = () => renumber(numbersOf(about) ?? {}, numbers);
+    takeOver();
+    await invalidateFolderContentsOf(
       queryClient,
       about.map(({ path }) => path),
     );
+    // Whoever was selected before the list was read again has the old number, too.
+    takeOver();
     setIsBusy(false);
   };
   return (

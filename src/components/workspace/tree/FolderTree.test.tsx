@@ -18,6 +18,7 @@ const DISK: Record<string, string[]> = {
   '/lib/Trips': ['May', 'June'],
   '/lib/Trips/May': ['Raw'],
   '/lib/Stick': ['Old'],
+  '/lib/Stick/Old': ['Boxes'],
   '/lib/Archive': Array.from({ length: 3000 }, (_, at) => `Job ${String(at).padStart(4, '0')}`),
 };
 
@@ -142,9 +143,18 @@ it('says why a workspace shows nothing, and shows its folders once its drive is 
   const { rerender } = render(tree());
   expect((await screen.findByRole('alert')).textContent).toContain('NAS or drive is connected');
   await waitFor(() => expect(client.isFetching()).toBe(0));
+  const BACK = [workspace(3, 'Stick')];
   isThere = true;
-  rerender(tree([workspace(3, 'Stick')]));
+  rerender(tree(BACK));
   await row('Old');
+
+  isThere = false;
+  rerender(tree());
+  fireEvent.click(await row('Old'));
+  await waitFor(() => expect(client.isFetching()).toBe(0));
+  isThere = true;
+  rerender(tree(BACK));
+  await row('Boxes');
 });
 
 it('does not rename a folder from under running work', async () => {

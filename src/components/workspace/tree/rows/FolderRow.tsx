@@ -47,11 +47,11 @@ export const FolderTreeNode = memo(function FolderTreeNode({
 }: FolderTreeNodeProps): ReactElement {
   const { path, name, open, canOpen } = row;
   const isRoot = row.kind === 'root';
-  const isAway = isRoot && row.availability !== 'ok';
+  const isAway = row.availability !== 'ok';
   // Asked while its drive is away, it would keep the failure when that is back.
   useSubfolders(path, open && !isScrolling && !isAway);
   const writing = look.mutatingPath !== null && isPathWithin(path, look.mutatingPath);
-  const faint = writing || isAway;
+  const faint = writing || (isRoot && isAway);
   const { landing } = look;
 
   return (

@@ -32,6 +32,7 @@ export interface RootRow extends RowOf<'root'> {
   name: string;
   /** The id of the workspace, on the rows below it too. */
   root: number;
+  /** That of the workspace, on the rows below it too. */
   availability: SourceState;
   flags?: FolderFlags;
   canOpen: true;
@@ -46,6 +47,7 @@ export interface SubfolderRow extends RowOf<'subfolder'> {
   path: string;
   name: string;
   root: number;
+  availability: SourceState;
   parent: string;
   /** 1 for what lies directly in a workspace. */
   depth: number;
@@ -107,13 +109,13 @@ function addRoot(
   if (availability !== 'ok') {
     rows.push({ ...common, kind: 'unavailable', key: `${id}!`, open: false, state: availability });
   }
-  addSubfolders(rows, { ...common, path, flags, depth: 0 }, state);
+  addSubfolders(rows, { ...common, availability, path, flags, depth: 0 }, state);
 }
 
-type Parent = Pick<SubfolderRow, 'group' | 'level' | 'root' | 'path' | 'flags' | 'depth'>;
+type Parent = Pick<SubfolderRow, 'group' | 'level' | 'root' | 'availability' | 'path' | 'flags' | 'depth'>;
 
 function addSubfolders(rows: TreeRow[], parent: Parent, state: TreeState): void {
-  const { group, root } = parent;
+  const { group, root, availability } = parent;
   const depth = parent.depth + 1;
   const level = parent.level + 1;
   for (const { name, path } of state.subfolders.get(parent.path) ?? []) {
@@ -131,12 +133,13 @@ function addSubfolders(rows: TreeRow[], parent: Parent, state: TreeState): void 
       path,
       name,
       root,
+      availability,
       parent: parent.path,
       depth,
       flags,
       canOpen,
     });
-    if (open) addSubfolders(rows, { group, level, root, path, flags, depth }, state);
+    if (open) addSubfolders(rows, { group, level, root, availability, path, flags, depth }, state);
   }
 }
 

@@ -1,5 +1,12 @@
 import { Search, X } from 'lucide-react';
-import type { ComponentProps, ReactElement, ReactNode } from 'react';
+import {
+  type ComponentProps,
+  type ReactElement,
+  type ReactNode,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { useTranslation } from 'react-i18next';
 import { cn } from './cn';
 
@@ -21,8 +28,17 @@ export function Input({ size = 'md', invalid, className, ...rest }: InputProps):
   );
 }
 
-export function Textarea({ className, ...rest }: ComponentProps<'textarea'>): ReactElement {
-  return <textarea className={cn('field', className)} {...rest} />;
+/**
+ * React notes each new text as the default value, and Chrome takes every such note for the end of a stretch of typing:
+ * "Undo" would take back single letters. So the note stays with React.
+ */
+export function Textarea({ className, ref, ...rest }: ComponentProps<'textarea'>): ReactElement {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => field.current as HTMLTextAreaElement, []);
+  useLayoutEffect(() => {
+    Object.defineProperty(field.current, 'defaultValue', { value: '', writable: true });
+  }, []);
+  return <textarea ref={field} className={cn('field', className)} {...rest} />;
 }
 
 interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {

@@ -29,6 +29,13 @@ vi.mock(
 
 runAgainstAdobe();
 
+/** Chrome sometimes forgets the order while the page reloads, so it is repeated. */
+async function closeWindow(): Promise<void> {
+  const window = lastOpenedPage();
+  while (window && !window.isClosed())
+    await Promise.race([window.close(), new Promise((resolve) => setTimeout(resolve, 300))]);
+}
+
 test.each([
   ['before the submit', 'Submitting via portal', {}],
   ['on the page before the submit', 'Reading page', { denied: true }],
@@ -37,13 +44,12 @@ test.each([
 ])('a window closed %s is named as the reason, and nothing goes twice', async (_, moment, play) => {
   await photos('a.jpg');
   Object.assign(adobe.state.plays, play);
-  const close = () => lastOpenedPage()?.close();
   const isRequest = moment.startsWith('GET');
   if (isRequest) {
     adobe.faults[moment] = { reply: 'hang', times: 1 };
-    void vi.waitFor(() => expect(adobe.requests(moment)).toHaveLength(1), PATIENT).then(close);
+    void vi.waitFor(() => expect(adobe.requests(moment)).toHaveLength(1), PATIENT).then(closeWindow);
   }
-  const { said } = await run({}, (line) => !isRequest && line.includes(moment) && close());
+  const { said } = await run({}, (line) => !isRequest && line.includes(moment) && closeWindow());
   const closed = 'The Adobe Stock window was closed before the work was done.';
   expect(said).toContain(`Error — ${closed}`);
   expect(history()).toMatchObject([{ submitted: 0, error: closed }]);
@@ -62,7 +68,7 @@ test.each([
   await run({ headless: false }, (line) => {
     if (!line.includes(moment)) return;
     for (const entry of adobe.entries()) if (entry.originalName === 'a.jpg') entry.place = 'review';
-    return lastOpenedPage()?.close();
+    return closeWindow();
   });
   expect([storedIds(), sorted('review'), sorted('pending')]).toEqual([[], ['a.jpg'], ['b.jpg']]);
 
@@ -82,7 +88,7 @@ const beginMaintenance = () =>
 async function closeBeforeFilesAreListed(): Promise<void> {
   const { waits } = adobe.entries()[0]!;
   waits.listing = Infinity;
-  await lastOpenedPage()?.close();
+  await closeWindow();
   waits.listing = 0;
 }
 
@@ -127,7 +133,7 @@ test.each([
   adobe.state.delays.copy = Infinity;
   await run({ files, headless: false }, (line) => {
     if (line.includes('Done (1 submitted)')) adobe.state.delays.listing = 5;
-    if (line.includes('2/2 [none](1): Applying')) return lastOpenedPage()?.close();
+    if (line.includes('2/2 [none](1): Applying')) return closeWindow();
   });
   vi.setSystemTime(Date.now() + HOUR_MS);
   adobe.state.plays.denied = false;

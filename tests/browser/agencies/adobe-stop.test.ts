@@ -109,9 +109,14 @@ describe('Stop', () => {
     expect((await stoppedWhen(() => adobe.requests('GET /en/uploads').length)).summary).toBeUndefined();
   });
 
-  test('leaves no name behind for which the next run would wait, as long as nothing is uploaded', async () => {
+  test.each([
+    ['while the list is checked', 'false', "Checked Adobe's upload list"],
+    ['before the website is given the files', 'true', 'opening upload panel'],
+  ])('leaves no name behind for which the next run would wait: %s', async (_, byBrowser, moment) => {
+    setSetting('adobeBrowserUpload', byBrowser);
     await photos('a.jpg');
-    await run({}, (line) => line.includes("Checked Adobe's upload list") && stop());
+    await run({}, (line) => line.includes(moment) && stop());
+    setSetting('adobeBrowserUpload', 'false');
     expect(adobe.entries()).toEqual([]);
     expect((await run()).summary).toMatchObject({ submitted: 1, failed: 0 });
   });

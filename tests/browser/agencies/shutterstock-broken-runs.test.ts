@@ -35,6 +35,14 @@ vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
 runAgainstShutterstock();
 
+it('sends at the next press what a Stop has kept from being uploaded', async () => {
+  const files = await photos(1);
+  await run(files, {}, (line) => line.includes('for same-name files') && stopPipelineDirect('shutterstock'));
+  expect(portal.names('pending')).toEqual([]);
+  await run(files);
+  expect(portal.names('pending')).toEqual(['p1.jpg']);
+});
+
 it('does not submit a file again whose click the end of the program came after', async () => {
   portal.state.freeSlots.photo = 1;
   once(wasAccepted, () => [stopAllRuns(), closeAllBrowsers(), pauses.page?.browser().disconnect()]);

@@ -11,7 +11,6 @@ import { emitBrowser } from '../../core/run-voice';
 import {
   acceptedIds,
   markArrived,
-  recordInFlight,
   rememberedKeys,
   rememberedUntil,
 } from '../../core/same-name/portal-session-memory';
@@ -40,8 +39,7 @@ export async function prepareAdobeChunk(run: AdobeRun, chunk: Chunk): Promise<Pr
   const names = chunk.metas.map(({ file }) => file);
   const say = (line: string) => emitBrowser(run.emit, `${chunk.label}: ${line}`);
   const checked = await guardAdobeChunk({ run, exec, say }, names);
-  // A name that is noted below waits for an upload that a stop has prevented.
-  if (!checked || run.signal.aborted) return null;
+  if (!checked) return null;
 
   const namesakes = chunk.metas.flatMap(({ file, absPath }) => {
     const kind = checked.refused.get(file);
@@ -56,10 +54,6 @@ export async function prepareAdobeChunk(run: AdobeRun, chunk: Chunk): Promise<Pr
 
   const refusedNames = new Set(refused.map(({ name }) => name));
   const metas = chunk.metas.filter(({ file }) => !refusedNames.has(file));
-  recordInFlight(
-    'adobe',
-    metas.map(({ file }) => file),
-  );
   return { metas, exec, cleanNames: checked.clean };
 }
 

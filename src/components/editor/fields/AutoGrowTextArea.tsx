@@ -38,7 +38,6 @@ export function AutoGrowTextArea({
     <div ref={box} className="grow-text" style={{ minHeight }} data-text={typing.value}>
       <Textarea
         key={fieldKey}
-        ref={keepStretches}
         rows={1}
         spellCheck
         className={cn(isRequired && typing.value.trim() === '' && 'field-missing', className)}
@@ -48,14 +47,6 @@ export function AutoGrowTextArea({
       />
     </div>
   );
-}
-
-/**
- * React notes each new text as the default value, and Chrome takes every such note for the end of a stretch of typing:
- * "Undo" would take back single letters. So the note stays with React.
- */
-function keepStretches(field: HTMLTextAreaElement | null): void {
-  if (field) Object.defineProperty(field, 'defaultValue', { value: field.defaultValue, writable: true });
 }
 
 /**

@@ -78,6 +78,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
     const chunk = await stillWhole('adobe', planned, options.onLeftOut);
     if (chunk.length === 0) continue;
+    throwIfStopped(signal);
     options.onLeaving?.(chunk);
     await chooseFiles(page, chunk);
     onStep?.('uploading', `Browser upload ${label}: uploading…`);

@@ -21,6 +21,8 @@ export function startScript(name: string, options?: SpawnOptions): ScriptProcess
 export function startApart(path: string, options: SpawnOptions = {}): ScriptProcess {
   const child = spawnConsole(process.execPath, [programFile(path)], {
     ...options,
+    // It would start as many threads as the server needs for shares, and Windows sets memory aside for each.
+    env: { ...process.env, UV_THREADPOOL_SIZE: '8' },
     stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
   });
   child.unref();

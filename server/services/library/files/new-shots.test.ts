@@ -209,6 +209,8 @@ it('the length of a new clip is known also where a page shows its picture alread
   execFileSync(FFMPEG_BIN, ['-v', 'error', ...content, clip]);
   const video = { creationTime: '2026-08-01T10:00:00.000000Z', duration: 9 };
   await saveCacheEntry({ key: clip, sourceMtime: 1, thumbPath: '', video });
+  // The watcher may have met it before the page lists the folder again.
+  await registerFiles([clip]);
   await vi.waitFor(async () => expect(await asked()).toEqual(['a.mp4']), 30_000);
   await takeForNew([clip]);
   const shown = async () => (await list()).find(({ path }) => path === clip);

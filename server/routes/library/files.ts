@@ -12,8 +12,6 @@ import { deleteFiles, moveFiles, renameFiles } from '../../services/library/file
 import { fileAt } from '../../services/library/files/free-places';
 import { takeForNew, takeForSame } from '../../services/library/files/new-shots';
 import { openWithApp } from '../../services/machine/open-with';
-import { numbersAt } from '../../services/metadata/metadata-index';
-import { takeNumber } from '../../services/metadata/metadata-upsert';
 import { knownUnavailableSource } from '../../services/sources/source-read-gate';
 import { sendSourceUnavailable } from '../guards/source-guard';
 import { refuseStranger } from '../guards/strangers';
@@ -49,21 +47,14 @@ fileRoutes.post('/api/files/delete', async (ctx) => {
   ctx.body = await deleteFiles(files);
 });
 
-/**
- * The answer to whether these are still the files that the library knows by their names. New ones get new numbers, which
- * the page needs for what it has selected.
- */
+/** The answer to whether these are still the files that the library knows by their names. */
 fileRoutes.post('/api/files/replaced', async (ctx) => {
   const { files: named, areNew } = bodyOf(ctx);
   const files = textListOf(named);
   if (!files?.length) return apiError(ctx, 400, 'files.missingFilesArray', "Missing 'files' array in body");
   if (refuseOutsiders(ctx, files)) return;
-  const lastBefore = takeNumber();
-  if (areNew === true) await takeForNew(files);
-  else takeForSame(files);
-  // A photo that was known before may have got one of these names meanwhile. Nobody has selected that one.
-  const numbers = numbersAt(files).map((number, at) => [files[at], number] as const);
-  ctx.body = { numbers: Object.fromEntries(numbers.filter(([, number = 0]) => number > lastBefore)) };
+  if (areNew !== true) takeForSame(files);
+  ctx.body = { numbers: areNew === true ? await takeForNew(files) : {} };
 });
 
 fileRoutes.post('/api/files/rename', async (ctx) => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync, rmSync, utimesSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync, utimesSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -38,16 +38,22 @@ it('a known photo shows what another program has written into it while nobody wa
   await write({ ImageDescription: 'Boats lie in the harbour at low tide, seen from the old pier' });
   utimesSync(photo, new Date(), new Date(Date.now() + 5000));
 
-  const list = () => ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`);
   const shown = async () => {
-    const [, { files }] = (await list()) as [number, { files: { description: string }[] }];
+    const [, { files }] = (await ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`)) as [
+      number,
+      { files: { description: string }[] },
+    ];
     return files[0]?.description;
   };
-  // Its drive drops out while it is read.
+  // Its drive, which was mounted by hand, drops out while it is read.
   const away = `${folder}-away`;
-  vi.mocked(registerFiles).mockImplementationOnce(async () => renameSync(folder, away));
+  vi.mocked(registerFiles).mockImplementationOnce(async () => {
+    renameSync(folder, away);
+    mkdirSync(folder);
+  });
   expect(await shown()).toBe('');
-  expect((await list())[0]).toBe(404);
+  expect(await shown()).toBeUndefined();
+  rmdirSync(folder);
   renameSync(away, folder);
   await vi.waitFor(async () => expect(await shown()).toMatch(/^Boats lie/));
 });

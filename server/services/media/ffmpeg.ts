@@ -64,7 +64,7 @@ export async function spawnLong(program: string, args: readonly string[]): Promi
 }
 
 async function run(program: string, args: readonly string[], timeout: number): Promise<Buffer> {
-  // Else both begin with their version and all that they find in the file, and the reason of a failure stands last.
+  // Otherwise FFmpeg and FFprobe first say their version and all that they find in the file, and last why they failed.
   const { failure, code, stdout, stderr } = await runApart({
     program,
     args: ['-v', 'error', ...args],

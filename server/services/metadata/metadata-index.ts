@@ -3,14 +3,10 @@ import { isMetadataReady, sanitizeMetadataFields } from '../../../common/library
 import type { FolderFlags, ImageMetadata, IndexedMetadata } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
 import { joinAdobeReleaseTitles } from '../../../common/releases/adobe-release-titles';
-import { tellOfFiles } from '../../lib/http/file-news';
 import { debugLog, isDebugVerbose } from '../../lib/logger/debug-log';
-import { notePhotoTime } from '../status-controller/replaced-files';
-import { getDb, prepared, withoutWaitingForDisk } from '../storage/database';
+import { getDb, prepared } from '../storage/database';
 import { readRowsOfFiles } from '../storage/rows-of-files';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../storage/stored-paths';
-import { markOf, noteFileState } from './dates/stored-date-tags';
-import { readNote } from './embedded/write-notes';
 import { getFolderFlags, type OwnFlags, toOwnFlags } from './folder-flags';
 import { type MetadataRow, parseKeywords, toImageMetadata } from './metadata-row';
 import {
@@ -20,7 +16,6 @@ import {
   updateMetadataRow,
   upsertMetadataRow,
 } from './metadata-upsert';
-import { ownTexts } from './own-texts';
 import { resolveReadyMinKeywords } from './readiness';
 
 /*
@@ -84,7 +79,7 @@ export function batchGetEditableMetadata(filePaths: readonly string[]): (Indexed
   );
 }
 
-function toEditable(row: NumberedRow): IndexedMetadata {
+export function toEditable(row: NumberedRow): IndexedMetadata {
   return { ...toImageMetadata(row, parseKeywords(row.keywords)), number: row.rowid };
 }
 
@@ -128,77 +123,6 @@ function saveChanges(path: string, metadata: ImageMetadata, stored: ImageMetadat
     metadata.releaseName = joinAdobeReleaseTitles(metadata.adobeReleaseTitles ?? []);
   }
   updateMetadataRow(path, metadata, stored);
-}
-
-export interface ReadEntry extends MetadataEntry {
-  size: number;
-  /** Whether the index had no row when the read began. */
-  firstSight: boolean;
-  /** All that the file says, where the record is the row's. */
-  imported?: ImageMetadata;
-}
-
-/**
- * Stores what reads of files found. A save may have come in since a read looked at the index, so a row that
- * exists learns only the file's own facts and the texts that it lacks, and the reader's record takes over what the row
- * holds.
- */
-export function saveReadMetadata(entries: readonly ReadEntry[]): void {
-  const filled: string[] = [];
-  const store = (entry: ReadEntry) => {
-    const { width, height, dateCreated } = entry.metadata;
-    notePhotoTime(entry.filePath, dateCreated);
-    const row = readRow(entry.filePath);
-    const isLatest = !row || isStillAsRead(row, entry);
-    if (isLatest && row && entry.imported && fillFromFile(row, entry.imported)) filled.push(entry.filePath);
-    const known = prepared(
-      // A later time than the read's was stamped by somebody who knows more of the file.
-      `UPDATE image_metadata
-       SET width = ?, height = ?, date_created = ?, file_mtime = max(file_mtime, ?) WHERE file_path = ?`,
-    ).run(width, height, dateCreated, entry.mtime, storedForm(entry.filePath)).changes;
-    if (known) Object.assign(entry.metadata, getEditableMetadata(entry.filePath));
-    // A row that went away meanwhile was moved or deleted with its file: it must not come back.
-    else if (entry.firstSight) saveMetadataCache(entry.filePath, entry.mtime, entry.metadata);
-    if (isLatest) noteFileState(entry.filePath, { size: entry.size, mtimeMs: entry.mtime });
-  };
-  // What a power cut takes away is read from the files again.
-  withoutWaitingForDisk(() => inOneTransaction(entries, store));
-  tellOfFiles('metadata:saved', filled);
-}
-
-/**
- * As far as the index knows. Where it knows a later time, an older file may have taken the place of that one, or Corvalo
- * has written into the file since the read began, which notes another state.
- */
-function isStillAsRead(row: NumberedRow, { mtime, size }: ReadEntry): boolean {
-  return row.file_mtime < mtime || row.date_tags_of === markOf({ size, mtimeMs: mtime });
-}
-
-const TEXTS = ['title', 'description', 'keywords', 'copyright', 'creator'] as const;
-const IMPORTED = [...TEXTS, 'category', 'category2', 'country'] as const;
-
-/**
- * What the user has entered stays. Another program may have written the rest since: into a file that was empty, or into
- * one that is known. From that come texts only, which leave the file when somebody deletes them; a country does not.
- */
-function fillFromFile(row: NumberedRow, imported: ImageMetadata): boolean {
-  const metadata = toEditable(row);
-  const wasEmpty = row.file_mtime === EMPTY_FILE_MTIME;
-  const own = wasEmpty ? metadata : { ...metadata, ...ownTexts(metadata) };
-  // A camera's text is better than none, but takes the place of no other.
-  const found = { ...imported, ...ownTexts(imported) };
-  // The file may have yet to lose what was deleted here.
-  const due: readonly string[] = (!wasEmpty && readNote(row.file_path)?.fields) || [];
-  const lacking = (wasEmpty ? IMPORTED : TEXTS).filter(
-    (field) =>
-      !own[field]?.length &&
-      (metadata[field]?.length ? found : imported)[field]?.length &&
-      !due.includes(field),
-  );
-  if (lacking.length === 0) return false;
-  for (const field of lacking) Object.assign(metadata, { [field]: imported[field] });
-  saveMetadataCache(row.file_path, row.file_mtime, metadata);
-  return true;
 }
 
 /** The first of the paths at which no file, or another one, is by now. */
@@ -321,7 +245,7 @@ function inheritFolderFlags(path: string, metadata: ImageMetadata): void {
   metadata.illustration ||= flags.illustration;
 }
 
-function inOneTransaction<Entry>(entries: readonly Entry[], save: (entry: Entry) => void): void {
+export function inOneTransaction<Entry>(entries: readonly Entry[], save: (entry: Entry) => void): void {
   if (entries.length === 0) return;
   try {
     getDb().transaction(() => entries.forEach(save))();
@@ -330,12 +254,12 @@ function inOneTransaction<Entry>(entries: readonly Entry[], save: (entry: Entry)
   }
 }
 
-function readRow(filePath: string): NumberedRow | undefined {
+export function readRow(filePath: string): NumberedRow | undefined {
   const sql = 'SELECT rowid, * FROM image_metadata WHERE file_path = ?';
   return prepared<NumberedRow>(sql).get(storedForm(filePath));
 }
 
-interface NumberedRow extends MetadataRow {
+export interface NumberedRow extends MetadataRow {
   rowid: number;
   may_be_new: number;
   date_tags_of: string | null;

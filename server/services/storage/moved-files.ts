@@ -140,6 +140,22 @@ export function rememberDeletion(path: string): void {
   remember(path);
 }
 
+/** Where the deletions stand that `leadOn` can tell apart. */
+export function lastDeparture(): number {
+  return count;
+}
+
+/**
+ * A deleted file is back. Whoever holds it by the path that it had then finds it by way of `next`, which it leaves for
+ * its new path. `before` is the last departure before its deletion: others of that path may be deleted, too.
+ */
+export function leadOn(path: string, before: number, next: string): void {
+  const deletion = ownDepartures(path).find(({ order }) => order > before);
+  if (!deletion || deletion.to) return;
+  deletion.to = next;
+  held = undefined;
+}
+
 function remember(path: string, to?: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);

@@ -50,7 +50,8 @@ interface PageAnswer extends PortalAnswer {
 
 declare const navigator: { onLine: boolean };
 
-const LINE_WAIT_MS = 60_000;
+export const LINE_WAIT_MS = 60_000;
+export const NO_LINE_TEXT = 'There is no internet connection. Waiting up to a minute for it…';
 /** By then the page has told of a time-out itself, unless it is frozen. */
 const FROZEN_AFTER_MS = 1000;
 
@@ -89,7 +90,7 @@ export async function requestFromPage(
 /** All requests share the minute. */
 async function lineComesBack(page: Page, signal = stops.get(page)): Promise<boolean> {
   if (!line.wasThere) return false;
-  if (!line.awaySince) logBrowser('There is no internet connection. Waiting up to a minute for it…');
+  if (!line.awaySince) logBrowser(NO_LINE_TEXT);
   line.awaySince ||= Date.now();
   const timeoutMs = line.awaySince + LINE_WAIT_MS - Date.now();
   const isThere = () => page.evaluate(() => navigator.onLine).catch(failAsUnreachable);

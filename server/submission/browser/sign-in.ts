@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
 import { pollUntil, retry } from '../../lib/waits';
 import { logBrowser } from './log';
+import { LINE_WAIT_MS, NO_LINE_TEXT } from './portal-request';
 import { isGoneSoon, type PortalSession } from './session';
 
 /** "unconfirmed": the portal's answer proves nothing either way. The flow goes on, but nothing is saved. */
@@ -42,9 +43,7 @@ export interface SignInRules<Reason = never> extends UserWaitRules {
 
 export type SignInStage = 'checking' | 'unattended' | 'window' | 'waiting' | 'signed-in-by-user';
 
-const LINE_WAIT_MS = 60_000;
 const LINE_LOOK_MS = 3000;
-const NO_LINE_TEXT = 'There is no internet connection. Waiting up to a minute for it…';
 /** Chrome's words for it. Never those for a portal that does not answer, or refuses. */
 const NO_LINE =
   /ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NAME_RESOLUTION_FAILED|DNS_TIMED_OUT|ADDRESS_UNREACHABLE|NETWORK_(CHANGED|IO_SUSPENDED))/;

@@ -16,9 +16,9 @@ export function describeFailureForFeed(reason: FailureReason, agencyName?: strin
       return `Upload did not reach ${agencyName || 'Shutterstock'}${reason.detail ? `: ${reason.detail}` : ''}`;
     case 'never-rendered':
       return `Did not appear on ${agencyName || 'Shutterstock'} in time`;
-    // Only one agency's run finds the causes from here on.
     case 'metadata-excluded':
       return reason.detail || 'Metadata could not be repaired';
+    // Only one agency's run finds the causes from here on.
     case 'over-keyword-cap':
       return 'More than 50 keywords';
     case 'not-submitted':

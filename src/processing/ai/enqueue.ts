@@ -37,9 +37,11 @@ async function startAiWork(requests: readonly AiRequest[]): Promise<boolean> {
   // The server works with what is stored, so what was typed a moment ago goes first. A refusal has been shown.
   await flushPendingSettingWrites();
   const added = Promise.all(requests.map(({ folder, ...options }) => addTask('ai', folder, options)));
-  const canRun = await checkPreflight(async () => !(await added).flat().some(findTask));
+  // The tasks that the server has taken on bear the ids of its rows by now.
+  const idsOfUnknown = async () => new Set((await added).flat().filter(findTask));
+  const canRun = await checkPreflight(async () => (await idsOfUnknown()).size === 0);
   if (!canRun) {
-    const unknown = new Set((await added).flat());
+    const unknown = await idsOfUnknown();
     // No batch will ever end them.
     deleteTasks(({ id }) => unknown.has(id), 'error');
   }

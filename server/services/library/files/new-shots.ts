@@ -1,7 +1,10 @@
+import type { FileNumbers } from '../../../../common/library/file-numbers';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { inTurns } from '../../../lib/turns/in-turns';
-import { readMetadataGroup } from '../../metadata/embedded/embedded-import';
+import { readIntoIndex } from '../../metadata/embedded/embedded-import';
+import { numbersAt } from '../../metadata/metadata-index';
+import { takeNumber } from '../../metadata/metadata-upsert';
 import { isHeld } from '../../sources/index-gate';
 import { countAsKnown, mayBeNew } from '../../status-controller/replaced-files';
 import { broadcastFoldersOf } from '../../status-controller/upload-records';
@@ -13,15 +16,13 @@ import { lookAtClips } from '../watch/backfill';
 
 /** How many files are forgotten before their own texts are read. */
 const AT_ONCE = 50;
-const READS_AT_ONCE = 16;
-/** A file that takes longer shows its own texts later. */
-const LONGEST_READ_MS = 10_000;
 
 /**
  * For files that another program has put into the places of others. What is stored about those goes, as after a deletion,
- * and the new ones show what they say themselves.
+ * and the new ones show what they say themselves. Gives their new numbers, which a page needs for what it has selected.
  */
-export async function takeForNew(files: readonly string[]): Promise<void> {
+export async function takeForNew(files: readonly string[]): Promise<FileNumbers> {
+  const lastBefore = takeNumber();
   const isShared = createCaseTwinTest();
   for await (const portion of inTurns(files, AT_ONCE)) {
     const taken: string[] = [];
@@ -38,13 +39,16 @@ export async function takeForNew(files: readonly string[]): Promise<void> {
     // Where another file shares them, the records have stayed.
     countAsKnown(taken);
     // Not by `registerFiles`: the user waits, and would stand in line behind a slow drive.
-    for await (const group of inTurns(taken, READS_AT_ONCE)) {
-      await readMetadataGroup(group, { timeoutMs: LONGEST_READ_MS, inBackground: true });
-    }
+    await readIntoIndex(taken);
     tellOfFiles('files:came', taken);
   }
   void lookAtClips(files);
   broadcastFoldersOf(files);
+  // A photo that was known before may have got one of these names meanwhile. Nobody has selected that one.
+  const numbers = numbersAt(files).flatMap((number = 0, at) =>
+    number > lastBefore ? [[files[at]!, number] as const] : [],
+  );
+  return Object.fromEntries(numbers);
 }
 
 /** They keep all that is stored about them. */

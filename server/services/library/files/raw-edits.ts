@@ -5,7 +5,7 @@ import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { deleteFile, isSameEntry, moveFile, pathExists } from './file-transfer';
-import { numberedPath } from './free-places';
+import { findAvailablePath } from './free-places';
 
 /*
  * Raw converters store exposure, crop and rating beside a raw file, as NAME.xmp, and find them by that name only. All raw
@@ -31,7 +31,8 @@ export async function letRawEditsFollow(from: string, to: string): Promise<void>
   try {
     if (await pathExists(place)) {
       if (await hasOtherRaw(to)) return;
-      await bring(place, await freePlaceForOld(place));
+      const nameForOld = basename(withExtension(place, '.old.xmp'));
+      await bring(place, await findAvailablePath(dirname(place), nameForOld));
     }
     if ((await pathExists(own)) && !(await hasOtherRaw(from))) await bring(own, place);
   } catch (error) {
@@ -44,13 +45,6 @@ async function hasOtherRaw(file: string): Promise<boolean> {
     .map((extension) => withExtension(file, extension))
     .filter((other) => pathKey(other) !== pathKey(file));
   return (await Promise.all(others.map(pathExists))).includes(true);
-}
-
-async function freePlaceForOld(edits: string): Promise<string> {
-  const name = basename(withExtension(edits, '.old.xmp'));
-  let count = 0;
-  while (await pathExists(numberedPath(dirname(edits), name, count))) count++;
-  return numberedPath(dirname(edits), name, count);
 }
 
 async function bring(edits: string, place: string): Promise<void> {

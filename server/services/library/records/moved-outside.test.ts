@@ -11,17 +11,19 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteFileState } from '../../metadata/dates/stored-date-tags';
-import { emptyMetadata, readMetadata } from '../../metadata/embedded/embedded-import';
+import { emptyMetadata, readMetadata, readMetadataGroup } from '../../metadata/embedded/embedded-import';
 import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { commitBatch } from '../../status-controller';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { closeDatabase, getDb } from '../../storage/database';
 import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
+import { followingMoves } from '../../storage/moved-files';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -30,6 +32,16 @@ import {
   queueFileAdd,
   queueFileDelete,
 } from '../watch/file-changes';
+
+const drive = vi.hoisted(() => ({ hangs: false, reads: 0 }));
+vi.mock('../../metadata/embedded/embedded-tags', async (importActual) => {
+  const actual = await importActual<typeof import('../../metadata/embedded/embedded-tags')>();
+  const readEmbeddedTags: typeof actual.readEmbeddedTags = (path) => {
+    drive.reads++;
+    return drive.hangs ? new Promise(() => {}) : actual.readEmbeddedTags(path);
+  };
+  return { ...actual, readEmbeddedTags };
+});
 
 /* What other programs do to real files, and what the watcher tells of it. */
 
@@ -43,6 +55,8 @@ beforeEach(() => {
   invalidateSourceRoots();
 });
 afterEach(() => {
+  vi.useRealTimers();
+  drive.hangs = false;
   dropPendingFileChanges(() => true);
   closeDatabase();
   rmSync(root, { recursive: true, force: true });
@@ -309,6 +323,39 @@ test.each<Exports>([
     }
   },
 );
+
+test('a photo that is exported anew while it is being submitted counts as submitted', () =>
+  followingMoves('adobe', async () => {
+    await exportPhoto('1.jpg', '10:00:01');
+    await readMetadata(at('1.jpg'));
+    play('-1.jpg');
+    await drainFileChanges();
+    await exportPhoto('1.jpg', '10:00:01');
+    queueFileAdd(at('1.jpg'));
+    await drainFileChanges();
+    commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
+    expect(Object.keys(submitted())).toEqual(['1.jpg']);
+  }));
+
+test('a press for many new photos on a drive that hangs waits for it once', async () => {
+  const names = Array.from({ length: 40 }, (_, second) => `${second + 10}.jpg`);
+  for (const name of names) await exportPhoto(name, `10:00:${name.slice(0, 2)}`);
+  await readMetadataGroup(names.map(at));
+  for (const name of names) play(`-${name}`);
+  await drainFileChanges();
+  for (const name of names) await exportPhoto(name, `10:00:${name.slice(0, 2)}`);
+  names.map(at).forEach(queueFileAdd);
+  Object.assign(drive, { hangs: true, reads: 0 });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let isAnswered = false;
+  void followAtOnce(names.map(at)).then(() => (isAnswered = true));
+  while (drive.reads < 16) await nextTurn();
+  while (!isAnswered) {
+    await vi.advanceTimersByTimeAsync(10_000);
+    await nextTurn();
+  }
+  expect(drive.reads).toBe(16);
+});
 
 test('what waits for a moved clip at its new place goes on waiting for it', async () => {
   addClip('Trip/1.mp4');

@@ -83,7 +83,9 @@ it.skipIf(process.platform === 'win32').each(['bytes move again', 'a server answ
     const { line, path, config, file: arrival } = await listenForFile();
     const stop = new AbortController();
     const { signal } = stop;
-    const uploading = uploadViaFtps(config, [path], () => {}, { signal, maxRetries: 1 });
+    // A new connection without an answer outlasts this test, unless Stop ends the wait for it.
+    const patient = { ...config, silenceMs: 600_000 };
+    const uploading = uploadViaFtps(patient, [path], () => {}, { signal, maxRetries: 1 });
     const file = await arrival;
     expect(await read(file, () => true)).toBe('enough');
     // Until the connection takes no more.
@@ -102,7 +104,6 @@ it.skipIf(process.platform === 'win32').each(['bytes move again', 'a server answ
       await vi.waitFor(() => expect(touch).toThrow('ECONNRESET'));
     } else expect(await read(file, () => false)).toBe('ECONNRESET');
     stop.abort();
-    line.sessions[1]?.destroy();
     await uploading;
   },
 );

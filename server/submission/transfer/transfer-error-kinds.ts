@@ -20,6 +20,8 @@ const SSH_HANDSHAKE_TIMEOUT = /Timed out while waiting for handshake/i;
 const SFTP_NO_SUCH_FILE = 2;
 /** The FTP reply. */
 const TOO_MANY_CONNECTIONS = 421;
+/** The FTP client gives no code for a server that hangs up without a word, as proxies do while it starts anew. */
+const HUNG_UP = /^Server (sent FIN packet|closed connection) unexpectedly/;
 
 export function ftpMessage(error: unknown): string {
   // A host with several addresses fails with one error for each, and no text of its own.
@@ -76,5 +78,6 @@ export function classifySftpError(error: unknown): ConnectFailureKind {
 /** Of a connect: the line is away, or the server still counts connections that broke with it. */
 export function mayPass(error: unknown): boolean {
   const kinds = [classifyFtpError(error), classifySftpError(error)];
-  return kinds.includes('unreachable') || errorCode(error) === TOO_MANY_CONNECTIONS;
+  if (kinds.includes('unreachable') || HUNG_UP.test(ftpMessage(error))) return true;
+  return errorCode(error) === TOO_MANY_CONNECTIONS;
 }

@@ -390,13 +390,14 @@ describe('FTP', () => {
     expect((await upload(makeFiles({ b: 40_000 }), { maxRetries: 1 })).failed).toEqual(['b']);
   });
 
-  it('waits while the server still counts the connections that broke', async () => {
+  it.each([
+    ['still counts the connections that broke', '421 Too many'],
+    ['hangs up without a word', 'drop'],
+  ])('waits while the server %s', async (_, answer) => {
     const { server, upload } = await meet('plain');
     server.faults.store.a = ['drop'];
     server.faults.reply = (verb) =>
-      verb === 'USER' && server.seen('stored').length === 1 && knocks().length < 3
-        ? '421 Too many'
-        : undefined;
+      verb === 'USER' && server.seen('stored').length === 1 && knocks().length < 3 ? answer : undefined;
     const paths = makeFiles({ first: 9, a: 9, b: 9 });
     expect((await upload(paths, { concurrency: 1, maxRetries: 2 })).failed).toEqual([]);
   });
@@ -412,6 +413,21 @@ describe('FTP', () => {
     expect(failed).toEqual(names);
     expect(knocks()).toHaveLength(60);
     expect(events.at(-1)?.error).toBe(RECONNECT_FAILED_ERROR);
+  });
+
+  it('goes on waiting for a line when the computer has slept meanwhile', async () => {
+    const { server, upload, cutLine, mendLine, untilKnocking } = await meet('plain');
+    server.faults.store.a = ['drop'];
+    const loseLine = ({ attempt }: UploadProgress) => void (attempt === 1 && cutLine());
+    const uploading = upload(makeFiles({ a: 9, b: 9 }), { concurrency: 1, maxRetries: 2 }, loseLine);
+    await untilKnocking();
+    const { now } = Date;
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 8 * 3_600_000);
+    onTestFinished(() => clock.mockRestore());
+    pauses.length = 0;
+    await untilKnocking();
+    await mendLine();
+    expect((await uploading).failed).toEqual([]);
   });
 
   it('lets the file in flight finish after Stop', async () => {

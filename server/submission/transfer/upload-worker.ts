@@ -27,8 +27,8 @@ export interface UploadPoolState extends UploadOptions {
   maybeOpened: string[];
   /** At the user's own server, of files that did not arrive. */
   halfCopies: Map<string, HalfCopy>;
-  /** When a worker first failed to reconnect. Nothing since a connection has opened, or a file has arrived. */
-  outageSince?: number;
+  /** While workers fail to reconnect. Nothing since a connection has opened, or a file has arrived. */
+  outage?: { lastedMs: number; lastFailure: number };
 }
 
 /** What tells our copy of a file from an older one, which some servers keep until the new one is whole. */
@@ -42,6 +42,8 @@ interface HalfCopy {
 /** How often a worker tries to reconnect while the line is away, and how long. Routers need a minute or two. */
 const KNOCK_EVERY_MS = 5000;
 const OUTAGE_MS = 5 * 60_000;
+/** No two failures lie further apart, unless the computer has slept: it often wakes before its Wi-Fi. */
+const BETWEEN_FAILURES_MS = 60_000;
 
 const NAMESAKE_TEXT =
   'another file of this name was sent there before. Rename this one, or delete the copy there';
@@ -202,25 +204,35 @@ export async function isOlderCopy(
  */
 async function reconnect(worker: Worker, reason: string): Promise<void> {
   const { pool } = worker;
-  const { transport, signal, logTag } = pool;
+  const { transport, signal, logTag, abortMode } = pool;
   debugLog(logTag, `${transport.word} worker reconnecting after error: ${reason}`);
   await disconnect(worker);
-  // After Stop the first try still goes on, for the file in flight may have arrived.
-  for (let stop: AbortSignal | undefined; !stop?.aborted; stop = signal) {
+  // Only where the file in flight is then looked for does the first try go on after Stop.
+  for (let stop = abortMode === 'cut-then-check' ? undefined : signal; !stop?.aborted; stop = signal) {
     const opening = transport.open();
     try {
       const waited = await within(Infinity, opening, stop);
       if (waited.outcome !== 'done') return void opening.then((late) => late.cut()).catch(() => {});
       worker.connection = waited.value;
-      pool.outageSince = undefined;
+      pool.outage = undefined;
       return;
     } catch (error) {
-      if (!pool.outageSince) debugError(logTag, `${transport.word} reconnect failed: ${ftpMessage(error)}`);
-      pool.outageSince ??= Date.now();
-      if (!mayPass(error) || Date.now() - pool.outageSince >= OUTAGE_MS) return;
+      if (!pool.outage) debugError(logTag, `${transport.word} reconnect failed: ${ftpMessage(error)}`);
+      if (outageLasts(pool) >= OUTAGE_MS || !mayPass(error)) return;
     }
     await sleep(KNOCK_EVERY_MS, signal);
   }
+}
+
+/** To be asked at each failure. Leaves out the time in which the computer slept. */
+function outageLasts(pool: UploadPoolState): number {
+  const now = Date.now();
+  const { lastedMs, lastFailure } = pool.outage ?? { lastedMs: 0, lastFailure: now };
+  pool.outage = {
+    lastedMs: lastedMs + Math.min(now - lastFailure, BETWEEN_FAILURES_MS),
+    lastFailure: now,
+  };
+  return pool.outage.lastedMs;
 }
 
 async function disconnect(worker: Worker): Promise<void> {
@@ -252,7 +264,7 @@ function settleStopped(pool: UploadPoolState, file: Delivery): void {
 
 function complete(pool: UploadPoolState, file: Delivery): void {
   file.halfCopy = undefined;
-  pool.outageSince = undefined;
+  pool.outage = undefined;
   pool.succeeded.push(file.name);
   report(pool, file, 'completed');
 }

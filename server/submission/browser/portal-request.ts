@@ -55,8 +55,12 @@ export const NO_LINE_TEXT = 'There is no internet connection. Waiting up to a mi
 /** By then the page has told of a time-out itself, unless it is frozen. */
 const FROZEN_AFTER_MS = 1000;
 
+const LOOK_EVERY_MS = 500;
+/** No two looks lie further apart, unless the computer has slept. */
+const BETWEEN_LOOKS_MS = 5000;
+
 /** This computer's. Where Chrome never knew of one, as without a network card, it may reach the portal all the same. */
-const line = { wasThere: false, awaySince: 0 };
+const line = { wasThere: false, awayMs: 0, lastLook: 0 };
 
 /** For the requests that bring no signal of their own. */
 const stops = new WeakMap<Page, AbortSignal>();
@@ -79,7 +83,7 @@ export async function requestFromPage(
   const { method = 'GET', timeoutMs } = request;
   for (;;) {
     const { isLate, isOnline, ...answer } = await ask(page, request, signal);
-    if (isOnline) Object.assign(line, { wasThere: true, awaySince: 0 });
+    if (isOnline) Object.assign(line, { wasThere: true, awayMs: 0, lastLook: 0 });
     const isDue = method === 'GET' && isOnline === false && (isLate || answer.status === 0);
     if (isDue && ((await lineComesBack(page, signal)) || signal?.aborted)) continue;
     if (!isLate) return answer;
@@ -87,14 +91,25 @@ export async function requestFromPage(
   }
 }
 
-/** All requests share the minute. */
 async function lineComesBack(page: Page, signal = stops.get(page)): Promise<boolean> {
   if (!line.wasThere) return false;
-  if (!line.awaySince) logBrowser(NO_LINE_TEXT);
-  line.awaySince ||= Date.now();
-  const timeoutMs = line.awaySince + LINE_WAIT_MS - Date.now();
-  const isThere = () => page.evaluate(() => navigator.onLine).catch(failAsUnreachable);
-  return (await pollUntil(isThere, { everyMs: 500, timeoutMs, signal })).outcome === 'done';
+  if (!line.lastLook) logBrowser(NO_LINE_TEXT);
+  const look = async () => {
+    const isThere = page.evaluate(() => navigator.onLine).catch(failAsUnreachable);
+    const seen = await within(BETWEEN_LOOKS_MS, isThere);
+    if (seen.outcome === 'done' && seen.value) return 'there';
+    return awayFor() >= LINE_WAIT_MS && 'away';
+  };
+  const waited = await pollUntil(look, { everyMs: LOOK_EVERY_MS, signal });
+  return waited.outcome === 'done' && waited.value === 'there';
+}
+
+/** To be asked at each look. All requests share the minute, and the time in which the computer slept is left out. */
+function awayFor(): number {
+  const now = Date.now();
+  line.awayMs += Math.min(now - (line.lastLook || now), BETWEEN_LOOKS_MS);
+  line.lastLook = now;
+  return line.awayMs;
 }
 
 async function ask(page: Page, request: PortalRequest, signal?: AbortSignal): Promise<PageAnswer> {

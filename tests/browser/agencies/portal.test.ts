@@ -2,6 +2,7 @@ import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { within } from '../../../common/within';
 import { broadcast } from '../../../server/services/status-controller/broadcast';
 import { closeDatabase } from '../../../server/services/storage/database';
 import {
@@ -402,9 +403,15 @@ describe('requests and lists', () => {
       await expect(requestFromPage(page, { url }, AbortSignal.timeout(1000))).rejects.toMatchObject({
         reason: 'stopped',
       });
-      vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 });
-      expect(await read()).toMatchObject({ status: 0 });
-      vi.useRealTimers();
+      // The computer sleeps for a night. Then the minute passes ten times as fast.
+      const { now } = Date;
+      const woke = now();
+      const clock = vi.spyOn(Date, 'now');
+      clock.mockImplementation(() => woke + 8 * 3_600_000 + 10 * (now() - woke));
+      const over = read();
+      expect(await within(2000, over)).toEqual({ outcome: 'timeout' });
+      expect(await over).toMatchObject({ status: 0 });
+      clock.mockRestore();
       stop.abort();
       expect(await stopped).toMatchObject({ status: 0 });
       await setLine(true);

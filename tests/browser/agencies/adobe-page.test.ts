@@ -361,9 +361,11 @@ describe('the delivery through the file chooser', () => {
     expect(await deliver(['a.jpg'])).toEqual({ uploaded: ['a.jpg'], failed: [] });
   });
 
-  test('without a Browse button says that uploading is suspended', async () => {
+  test('without a Browse button says that uploading is suspended, and that no file has left', async () => {
     adobe.state.plays.noBrowse = true;
-    await expect(deliver(['a.jpg'])).rejects.toThrow('submission.adobe.uploadSuspended');
+    const onLeaving = vi.fn();
+    await expect(deliver(['a.jpg'], { onLeaving })).rejects.toThrow('submission.adobe.uploadSuspended');
+    expect(onLeaving).not.toHaveBeenCalled();
   });
 
   test('after a stop chooses no more, and confirms nothing', async () => {

@@ -5,12 +5,7 @@ import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { notUploadedText, type OnLeftOut, stillThere } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
-import {
-  overdueAmong,
-  recordInFlight,
-  recordLeaving,
-  settle,
-} from '../../core/same-name/portal-session-memory';
+import { overdueAmong, recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
@@ -101,12 +96,6 @@ export async function deliver(
   return { metas: chunk.metas.filter(({ file }) => !absent.has(file)), sentAgain };
 }
 
-/** Only once its turn has come: a stop may come first, and the next run waits for what is remembered. */
-function rememberSent(path: string, isThrough: boolean): void {
-  recordInFlight('adobe', [basename(path)]);
-  recordLeaving('adobe', path, sameNameKey, isThrough);
-}
-
 async function byChooser(
   { session, signal, emit, onStep }: AdobeRun,
   paths: string[],
@@ -125,7 +114,7 @@ async function byChooser(
     },
     onLeaving: (leaving) => {
       // Nobody is told when each is through.
-      for (const path of leaving) rememberSent(path, true);
+      for (const path of leaving) recordLeaving('adobe', path, sameNameKey, true);
     },
     onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
   });
@@ -147,7 +136,7 @@ async function bySftp(
   const counts = { total: paths.length, succeeded: 0, failed: 0 };
   const onProgress = ({ fileName, status, attempt, error, ...trace }: UploadProgress) => {
     const path = paths.find((path) => basename(path) === fileName);
-    if (path && status !== 'error') rememberSent(path, status === 'completed');
+    if (path && status !== 'error') recordLeaving('adobe', path, sameNameKey, status === 'completed');
     if (trace.wasSentAgain) sentAgain(fileName);
     if (status === 'completed') counts.succeeded++;
     if (status === 'error') {

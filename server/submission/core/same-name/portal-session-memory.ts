@@ -18,7 +18,10 @@ export function recordInFlight(agency: string, names: Names, keyOf: NameKeyOf = 
   for (const name of names) memoryOf(agency).inFlight.set(keyOf(name), { name, at });
 }
 
-/** For a name in flight, before its first byte and after its last: an agency takes it in also while we are down. */
+/**
+ * Before the first byte of a file and after its last: an agency takes it in also while we are down. Not before its turn
+ * has come: a stop may come first, and the next run waits for what is remembered.
+ */
 export function recordLeaving(
   agency: string,
   absPath: string,
@@ -27,9 +30,8 @@ export function recordLeaving(
 ): void {
   const name = basename(absPath);
   const at = Date.now();
-  // A large file can be on its way for longer than its window.
-  const record = memoryOf(agency).inFlight.get(keyOf(name));
-  if (record) record.at = at;
+  // Each time anew: a large file can be on its way for longer than its window.
+  recordInFlight(agency, [name], keyOf);
   const leftAt = isThrough ? at : undefined;
   noteTransit(agency, keyOf(name), { name, absPath, leftAt, dueAt: at + LATE_ARRIVAL_WINDOW_MS });
 }

@@ -7,11 +7,10 @@ export interface SameNameRefusal {
   /** As it would have been uploaded. */
   name: string;
   absPath: string;
-  /** The last is for a file of which an earlier run has left its copy to the user. */
+  /** The last is for a file with which the user has to do something first: what, says `detail`. */
   kind: 'same-name-on-portal' | 'earlier-same-name-may-arrive' | 'metadata-excluded';
   /** When a name that may still arrive can be sent, if that is known. */
   from?: string;
-  /** What the user is to do with that copy. */
   detail?: string;
 }
 

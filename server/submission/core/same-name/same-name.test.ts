@@ -74,7 +74,7 @@ it('remembers an upload for fifteen minutes and an acceptance for two', () => {
 
 it('counts the fifteen minutes from the end of a transfer that took longer', () => {
   vi.useFakeTimers();
-  memory.recordInFlight('slow', ['clip.mp4']);
+  memory.recordLeaving('slow', '/p/clip.mp4');
   vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS);
   memory.recordLeaving('slow', '/p/clip.mp4');
   vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS - 1);

@@ -1,6 +1,6 @@
 /* Delivery for accounts without SFTP. The drop zone ignores a file input set by a script: it takes the real chooser. */
 import { basename, resolve } from 'node:path';
-import type { ElementHandle, HTTPRequest, Page } from 'puppeteer-core';
+import type { ElementHandle, FileChooser, HTTPRequest, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
@@ -78,9 +78,10 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     onStep?.('uploading', `Browser upload ${label}: selecting files…`);
     const chunk = await stillWhole('adobe', planned, options.onLeftOut);
     if (chunk.length === 0) continue;
+    const chooser = await openChooser(page);
     throwIfStopped(signal);
     options.onLeaving?.(chunk);
-    await chooseFiles(page, chunk);
+    await chooser.accept(chunk.map((path) => resolve(path)));
     onStep?.('uploading', `Browser upload ${label}: uploading…`);
     // The count only ends the wait early. The reloaded page decides.
     await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {
@@ -136,7 +137,7 @@ async function waitForSilence(
   await pollUntil(isOver, { everyMs: LOOK_AGAIN_MS, timeoutMs: await uploadLimitMs(paths), signal });
 }
 
-async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> {
+async function openChooser(page: Page): Promise<FileChooser> {
   // The portal draws two, one of them hidden.
   const found = await page.evaluateHandle(() =>
     [...document.querySelectorAll('button')].find(
@@ -152,7 +153,7 @@ async function chooseFiles(page: Page, paths: readonly string[]): Promise<void> 
     throw new Error(ADOBE_UPLOAD_SUSPENDED_CODE);
   }
   const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), browse.click()]);
-  await chooser.accept(paths.map((path) => resolve(path)));
+  return chooser;
 }
 
 /** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */

@@ -1,7 +1,8 @@
 /* What was last learned of the latest upload of a name. It decides what the name's absence from the portal means. */
 
+import { basename } from 'node:path';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
-import { recordInFlight } from '../../../core/same-name/portal-session-memory';
+import { recordLeaving } from '../../../core/same-name/portal-session-memory';
 import type { NameKeyOf } from '../../../core/same-name/same-name-guard';
 import type { MediaType } from '../../portal/media';
 
@@ -22,10 +23,11 @@ export function shutterKeyOf(mediaType: MediaType): NameKeyOf {
   return (name) => `${mediaType}:${shutterstockNameKey(name)}`;
 }
 
-export function recordUploading(mediaType: MediaType, names: readonly string[]): void {
+/** Before the first byte of a file and after its last. */
+export function recordUploading(mediaType: MediaType, absPath: string): void {
   const keyOf = shutterKeyOf(mediaType);
-  recordInFlight(SHUTTER_AGENCY, names, keyOf);
-  for (const name of names) notes.delete(keyOf(name));
+  recordLeaving(SHUTTER_AGENCY, absPath, keyOf);
+  notes.delete(keyOf(basename(absPath)));
 }
 
 export function noteSeen(mediaType: MediaType, names: readonly string[]): void {

@@ -70,7 +70,7 @@ const ended = (file: Partial<BatchFile>) => ({
 });
 
 function sent(end: Partial<Settlement>): void {
-  recordUploading('photo', [NAME]);
+  recordUploading('photo', `/p/${NAME}`);
   settleShutterstockChunk({
     mediaType: 'photo',
     result: ended({}),
@@ -162,7 +162,7 @@ it.each([
   ['its upload', undefined, 15],
   ['a later click', 17, 17],
 ])('tells from when a name can be sent that may still arrive, by %s', async (_, toldAfter, minutes) => {
-  recordUploading('photo', [NAME]);
+  recordUploading('photo', `/p/${NAME}`);
   const told = toldAfter && new Date(clock + toldAfter * MINUTE).toISOString();
   const openKeys = new Map(told ? [[shutterstockNameKey(NAME), told]] : []);
   const errors = await prepareChunks([NAME], listOf, openKeys);

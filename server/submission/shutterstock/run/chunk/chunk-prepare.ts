@@ -20,7 +20,7 @@ export interface PreparedChunk extends Chunk {
   serverOffsetMs: number | null;
 }
 
-/** Refuses the files that have a namesake, and remembers the others as on their way. Nothing after a stop. */
+/** Refuses the files that have a namesake. Nothing after a stop. */
 export async function prepareShutterstockChunk(
   run: Run & Pick<GuardOptions, 'gate' | 'sameNames'>,
   chunk: Chunk,

@@ -1,6 +1,5 @@
 import { getSetting } from '../../../../services/storage/settings';
 import { emitFile, emitStage } from '../../../core/run-voice';
-import { recordLeaving } from '../../../core/same-name/portal-session-memory';
 import type { FtpsConfig } from '../../../transfer/ftp/ftp-session';
 import { uploadWithCsvDelay } from '../../../transfer/ftp/ftps-uploader';
 import {
@@ -17,7 +16,7 @@ import { recordShutterstockFtpsRefusal } from '../../portal/recording-step';
 import { noteArrival, type Transfer } from '../../sent-notes';
 import type { Run, ShutterstockRunRow } from '../run-state';
 import { mediaNoun } from '../submit/submit-options';
-import { recordUploading, SHUTTER_AGENCY, shutterKeyOf } from './arrival-notes';
+import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
 import type { PreparedChunk } from './chunk-prepare';
 
 /** The CSV is in none of the lists. */
@@ -65,9 +64,7 @@ export async function uploadShutterstockChunk(
       if (!trace.mayHaveArrived) neverWhole.add(fileName);
       if (!trace.wroteRemote) noByte.add(fileName);
     }
-    // Only now: a stop may come before its turn, and the next run waits for what is remembered.
-    if (row && status === 'uploading') recordUploading(mediaType, [fileName]);
-    if (row && status !== 'error') recordLeaving(SHUTTER_AGENCY, row.absPath, shutterKeyOf(mediaType));
+    if (row && status !== 'error') recordUploading(mediaType, row.absPath);
     if (row) copies.onProgress(row, status);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
   };

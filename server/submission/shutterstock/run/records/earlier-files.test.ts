@@ -23,7 +23,7 @@ let name = '';
 beforeEach(() => {
   vi.useFakeTimers({ now: at + ++count * HOUR });
   name = `p${count}.jpg`;
-  recordUploading('photo', [name]);
+  recordUploading('photo', `/p/${name}`);
   const transfer = { from: Date.now(), until: Date.now() };
   noteArrival({ absPath: `/p/${name}`, filename: name, mediaType: 'photo', since: SINCE, transfer });
   return () => {

@@ -19,6 +19,13 @@ import {
 } from '../../../tests/stand-ins/models/model-server';
 import { pathKey } from '../../lib/path-key';
 import { fileLocksFree } from '../../lib/turns/file-lock';
+import {
+  drainFileChanges,
+  dropPendingFileChanges,
+  forgetVanished,
+  queueFileAdd,
+  queueFileDelete,
+} from '../../services/library/watch/file-changes';
 import { getExifTool, shutdownExifTool } from '../../services/media/exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { parseMetadataFromFile, readMetadata } from '../../services/metadata/embedded/embedded-import';
@@ -27,6 +34,7 @@ import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
 import { holdKey, releaseKey } from '../../services/sources/index-gate';
+import { addWorkspace } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { pinnedOllamaBinaryPath, pinnedOllamaDir } from '../ollama/runtime';
 import { recognizeAndSaveOnce } from './save';
@@ -58,6 +66,7 @@ async function photo(name = 'a.jpg', ...tags: string[]): Promise<string> {
 }
 
 const at = (lat: number, lon: number) => [`-GPSLatitude*=${lat}`, `-GPSLongitude*=${lon}`];
+const SHOT = '-DateTimeOriginal=2026:07:01 10:00:01';
 const TOKYO = at(35.6895, 139.6917);
 const PARIS = at(48.8566, 2.3522);
 const hintsFile = () => join(folder, 'data.txt');
@@ -93,6 +102,24 @@ describe('saving', () => {
       Subject: result.keywords,
       Copyright: 'Ann Lee',
     });
+  });
+
+  it('leaves a photo that another program has just exported anew the texts that are known of it', async () => {
+    addWorkspace(folder);
+    const [file, keywords] = [await photo('a.jpg', SHOT), Array.from({ length: 20 }, (_, at) => `word${at}`)];
+    await readMetadata(file);
+    await patchMetadata([file], { title: 'Mine', description: 'Two boats wait for the tide', keywords });
+    await fileLocksFree();
+    rmSync(file);
+    queueFileDelete(file);
+    await forgetVanished();
+    await photo('a.jpg', SHOT);
+    queueFileAdd(file);
+    await recognizeAndSaveOnce(file);
+    await drainFileChanges();
+    expect(getEditableMetadata(file)).toMatchObject({ title: 'Mine', keywords });
+    expect(prompts()).toEqual([]);
+    dropPendingFileChanges(() => true);
   });
 
   it.each<[string, Record<string, string>, string[]]>([

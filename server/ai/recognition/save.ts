@@ -3,10 +3,11 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { isMetadataReady } from '../../../common/library/metadata-text';
-import type { ImageMetadata } from '../../../common/library/records';
+import type { ImageMetadata, IndexedMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
 import { createFlights } from '../../lib/turns/one-flight';
 import { within } from '../../lib/waits';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
@@ -61,7 +62,7 @@ async function recognizeAndSave(
     // Whoever wants other texts means those that are shown, and not what another program has written since.
     const isUnseen = !shown || !hasTexts(shown) || unseen.delete(shown.number);
     const onlyMissing = wanted.onlyMissing || isUnseen;
-    const read = await within(Infinity, readMetadataToEdit(filePath), signal);
+    const read = await within(Infinity, readKnown(filePath), signal);
     if (read.outcome !== 'done') throw abortError();
     const before = read.value;
     if (onlyMissing && isMetadataReady(ownTexts(before), resolveReadyMinKeywords())) {
@@ -82,6 +83,12 @@ async function recognizeAndSave(
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
   });
+}
+
+/** Another program may have moved the photo here a moment ago, or exported it anew. Its texts would come too late. */
+async function readKnown(filePath: string): Promise<IndexedMetadata> {
+  await followAtOnce([filePath]);
+  return readMetadataToEdit(filePath);
 }
 
 type Texts = Pick<ImageMetadata, TextField>;

@@ -1,8 +1,10 @@
 import {
+  closeSync,
   existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -156,6 +158,21 @@ describe('pictures', () => {
     await expect(generateThumbnail(folder)).rejects.toMatchObject({ code: 'EISDIR' });
     expect(keys()).toEqual([]);
   });
+
+  it.runIf(process.platform === 'win32')(
+    'of files that another program holds are no placeholders',
+    async () => {
+      const makers = { 'held.nef': generateThumbnail, 'held.mp4': generateVideoThumbnail };
+      for (const [name, generate] of Object.entries(makers)) {
+        const path = join(folder, name);
+        writeFileSync(path, 'damaged');
+        // Shared with nobody. Node has no name for it.
+        const file = openSync(path, 0x10000000);
+        await expect(generate(path).finally(() => closeSync(file))).rejects.toMatchObject({ code: 'EBUSY' });
+      }
+      expect(keys()).toEqual([]);
+    },
+  );
 
   it.runIf(process.platform === 'linux')('that find no room fail, and leave nothing', async () => {
     const photo = await drawPhoto('no-room.jpg');

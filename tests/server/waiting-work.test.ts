@@ -232,10 +232,16 @@ async function beginWorld(): Promise<World> {
   const shows = ({ taskStore }: Page, type: TaskType) =>
     taskStore.get().tasks.some((task) => task.type === type && /queued|waiting|running/.test(task.status));
 
+  /** Auto tries these again by itself. Until then no card shows them, and only the end of Auto reaches them. */
+  const isKeptByAuto = (photo: Photo) =>
+    late.includes(photo.name) && photo.failed > 0 && program.isWatched() && !photosOfAi().includes(photo);
+
   function stop(type: TaskType): void {
     stops.set(type, Date.now());
-    for (const { wish, lack, sending } of photos.values()) {
-      for (const ask of type === 'ai' ? [wish, lack] : [sending.get(type)]) end('dropped', ask);
+    for (const photo of photos.values()) {
+      const { wish, lack, sending } = photo;
+      const asks = type === 'ai' ? [wish, isKeptByAuto(photo) ? undefined : lack] : [sending.get(type)];
+      for (const ask of asks) end('dropped', ask);
     }
   }
 

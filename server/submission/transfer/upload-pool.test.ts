@@ -13,7 +13,7 @@ import { forgetHostKey } from './sftp/host-keys';
 import { testSftpConnection } from './sftp/sftp-session';
 import { uploadViaSftp } from './sftp/sftp-uploader';
 import { classifyFtpError, classifySftpError, ftpMessage } from './transfer-error-kinds';
-import { UNFINISHED_TEXT } from './unfinished-clips';
+import { UNFINISHED_TEXT } from './unfinished-files';
 import {
   ALL_CONNECTIONS_REJECTED_ERROR,
   RECONNECT_FAILED_ERROR,

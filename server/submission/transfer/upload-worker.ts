@@ -5,7 +5,7 @@ import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { deleteAndLook } from './remote-cut-cleanup';
 import { ftpMessage, isFileRefusal, mayPass } from './transfer-error-kinds';
 import type { FailedPut, PutTrace, Transport, UploadConnection } from './transport';
-import { UNFINISHED_TEXT } from './unfinished-clips';
+import { UNFINISHED_TEXT } from './unfinished-files';
 import type { AbortMode, ProgressCallback, UploadOptions, UploadProgress } from './upload-contract';
 
 /** What one upload shares with its workers. They meet only between two waits, so nothing needs a lock. */

@@ -7,7 +7,7 @@ import { commitBatch } from '../../../server/services/status-controller';
 import { getDb } from '../../../server/services/storage/database';
 import { FILE_LEFT_TEXT } from '../../../server/services/storage/moved-files';
 import { setSetting } from '../../../server/services/storage/settings';
-import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-clips';
+import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-files';
 import { followEvents } from '../../event-frames';
 import { at, call, JSON_HEADERS, library, makeFolder, post } from '../../server/running-library';
 import type { AdobeStandIn } from '../../stand-ins/adobe';

@@ -8,7 +8,7 @@ import { getHistoryByAgency } from '../../../server/services/schedule/submission
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
-import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-clips';
+import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-files';
 import { at } from '../../server/running-library';
 import { once } from '../helpers/getty-pauses';
 import {

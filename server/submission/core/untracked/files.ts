@@ -2,7 +2,7 @@ import { stat, writeFile } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { type Holder, placeNow } from '../../../services/storage/moved-files';
 import { safeCsvBase, timestampedCsvName } from '../../csv/csv-file-names';
-import { findUnfinished, UNFINISHED_TEXT } from '../../transfer/unfinished-clips';
+import { findUnfinished, UNFINISHED_TEXT } from '../../transfer/unfinished-files';
 import { type Emit, emitFile } from '../run-voice';
 
 /** The files of an untracked run are plain names in one folder. Their metadata is read by `readCsvMetadata`. */

@@ -1,7 +1,7 @@
 /* What the website's upload endpoint takes, how long a file may need, and what its answer means. */
 import { extname } from 'node:path';
 import { parseRecord } from '../../../../../common/json';
-import { UNFINISHED_TEXT } from '../../../transfer/unfinished-clips';
+import { UNFINISHED_TEXT } from '../../../transfer/unfinished-files';
 import { STOPPED_REASON } from '../../events';
 
 export const DEPOSITPHOTOS_PORTAL_CONCURRENCY = 20;

@@ -434,14 +434,18 @@ it('tells why files and CSV failed, without a local path', async () => {
   });
   rememberTitle(at('a.mov'), 'A clip');
   await start([...clips('a.mov', 'b.mov'), 'gone.mov'], { csv: { format: 'dreamstime' } });
-  expect((await ended())?.result).toMatchObject({
-    files: [
-      { reasonCode: 'failed', detail: "ENOENT: no such file or directory, open 'gone.mov'" },
-      { name: 'a.mov', ok: true },
-      { reasonCode: 'refused', reason: 'the server refused the file: 553 Not here' },
-    ],
-    csv: { state: 'failed', reason: '553 Not here' },
-  });
+  const result = (await ended())?.result;
+  // Three workers end in any order.
+  expect(result?.files.toSorted((one, other) => one.name.localeCompare(other.name))).toMatchObject([
+    { name: 'a.mov', ok: true },
+    { name: 'b.mov', reasonCode: 'refused', reason: 'the server refused the file: 553 Not here' },
+    {
+      name: 'gone.mov',
+      reasonCode: 'failed',
+      detail: "ENOENT: no such file or directory, open 'gone.mov'",
+    },
+  ]);
+  expect(result?.csv).toMatchObject({ state: 'failed', reason: '553 Not here' });
 });
 
 it('ends a run without a connection in an error, and accepts a new host key once it is saved again', async () => {

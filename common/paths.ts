@@ -34,10 +34,13 @@ export function deleteKeysAtOrUnder(store: KeyStore, ancestorKey: string): numbe
   return doomed.length;
 }
 
-/** Stands in the path of a deleted file, so that nothing said of it reaches the next one of its name. */
+/**
+ * Stands in the path of a deleted file, so that nothing said of it reaches the next one of its name. The file's number may
+ * follow, after a hyphen.
+ */
 export const DELETED_FOLDER = '.deleted';
 
 /** The path that a file had, for whoever is to see it. */
 export function pathBeforeDeletion(path: string): string {
-  return path.replace(/(?<=[\\/])\.deleted[\\/]/g, '');
+  return path.replace(/(?<=[\\/])\.deleted(-\d+)?[\\/]/g, '');
 }

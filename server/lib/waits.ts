@@ -82,6 +82,21 @@ export async function retry<Value>(
   return { outcome: 'stopped' };
 }
 
+/**
+ * For a limit that a night must not use up: tells how long the computer has been awake since the start. To be asked again
+ * and again. A pause of more than `longestMs` between two times counts as that much.
+ */
+export function createAwakeClock(longestMs: number): () => number {
+  let awakeMs = 0;
+  let askedAt = Date.now();
+  return () => {
+    const now = Date.now();
+    awakeMs += Math.min(now - askedAt, longestMs);
+    askedAt = now;
+    return awakeMs;
+  };
+}
+
 export interface Clock {
   /** From 0 up to, not including, 1. */
   random(): number;

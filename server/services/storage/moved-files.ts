@@ -29,6 +29,8 @@ interface Departure {
   from: string;
   /** None when the file was deleted. */
   to?: string;
+  /** Of a deleted file. */
+  number?: number;
 }
 
 /** For a page that asks by a name which a run has just changed. */
@@ -117,13 +119,17 @@ export function cameFromLibrary(path: string, madeMs: number): boolean {
   return dirname(path) !== path && cameFromLibrary(dirname(path), madeMs);
 }
 
-/** No file is there, so nothing about a deleted one reaches the next one of its name. */
-export function placeOfDeleted(path: string): string {
-  return join(dirname(path), DELETED_FOLDER, basename(path));
+/**
+ * No file is there, so nothing about a deleted one reaches the next one of its name. With its number, nothing reaches
+ * another deleted one of that name either, which may come back.
+ */
+export function placeOfDeleted(path: string, number?: number): string {
+  const folder = number === undefined ? DELETED_FOLDER : `${DELETED_FOLDER}-${number}`;
+  return join(dirname(path), folder, basename(path));
 }
 
 export function isPlaceOfDeleted(path: string): boolean {
-  return basename(dirname(path)) === DELETED_FOLDER;
+  return basename(dirname(path)).replace(/-\d+$/, '') === DELETED_FOLDER;
 }
 
 export function rememberMove(oldPath: string, newPath: string): void {
@@ -136,8 +142,8 @@ export function rememberCopy(path: string): void {
   comings.set(pathKey(path), Date.now());
 }
 
-export function rememberDeletion(path: string): void {
-  remember(path);
+export function rememberDeletion(path: string, number?: number): void {
+  remember(path, undefined, number);
 }
 
 /** Where the deletions stand that `leadOn` can tell apart. */
@@ -156,10 +162,13 @@ export function leadOn(path: string, before: number, next: string): void {
   held = undefined;
 }
 
-function remember(path: string, to?: string): void {
+function remember(path: string, to?: string, number?: number): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
-  departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
+  departures.set(key, [
+    ...(departures.get(key) ?? []),
+    { order: ++count, time, from: resolve(path), to, number },
+  ]);
   // Making the list anew takes a while beside a run of thousands, and "New files" forgets one file after the other.
   if (to || held?.has(key)) held = undefined;
   if (to) comings.set(pathKey(to), time);
@@ -180,11 +189,11 @@ function sweep(now: number): void {
 function follow(path: string, after: number): string {
   const next = nextDeparture(path, after);
   if (!next) return path;
-  return next.to ? follow(next.to, next.order) : placeOfDeleted(path);
+  return next.to ? follow(next.to, next.order) : placeOfDeleted(path, next.number);
 }
 
 /** Its own, or with a folder above it. */
-function nextDeparture(path: string, after: number): Pick<Departure, 'order' | 'to'> | undefined {
+function nextDeparture(path: string, after: number): Pick<Departure, 'order' | 'to' | 'number'> | undefined {
   const own = ownDepartures(path).find(({ order }) => order > after);
   const above = dirname(path) === path ? undefined : nextDeparture(dirname(path), after);
   if (!above || (own && own.order < above.order)) return own;

@@ -2,7 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
 import { HttpFailure, httpRequest } from '../../lib/http-client';
-import { pollUntil, within } from '../../lib/waits';
+import { createAwakeClock, pollUntil, within } from '../../lib/waits';
 import { loadCookieString } from './cookies';
 import { logBrowser } from './log';
 
@@ -60,7 +60,7 @@ const LOOK_EVERY_MS = 500;
 const BETWEEN_LOOKS_MS = 5000;
 
 /** This computer's. Where Chrome never knew of one, as without a network card, it may reach the portal all the same. */
-const line = { wasThere: false, awayMs: 0, lastLook: 0 };
+const line: { wasThere: boolean; awayFor?: () => number } = { wasThere: false };
 
 /** For the requests that bring no signal of their own. */
 const stops = new WeakMap<Page, AbortSignal>();
@@ -83,7 +83,7 @@ export async function requestFromPage(
   const { method = 'GET', timeoutMs } = request;
   for (;;) {
     const { isLate, isOnline, ...answer } = await ask(page, request, signal);
-    if (isOnline) Object.assign(line, { wasThere: true, awayMs: 0, lastLook: 0 });
+    if (isOnline) Object.assign(line, { wasThere: true, awayFor: undefined });
     const isDue = method === 'GET' && isOnline === false && (isLate || answer.status === 0);
     if (isDue && ((await lineComesBack(page, signal)) || signal?.aborted)) continue;
     if (!isLate) return answer;
@@ -93,7 +93,10 @@ export async function requestFromPage(
 
 async function lineComesBack(page: Page, signal = stops.get(page)): Promise<boolean> {
   if (!line.wasThere) return false;
-  if (!line.lastLook) logBrowser(NO_LINE_TEXT);
+  if (!line.awayFor) logBrowser(NO_LINE_TEXT);
+  // All requests share the minute.
+  line.awayFor ??= createAwakeClock(BETWEEN_LOOKS_MS);
+  const { awayFor } = line;
   const look = async () => {
     const isThere = page.evaluate(() => navigator.onLine).catch(failAsUnreachable);
     const seen = await within(BETWEEN_LOOKS_MS, isThere);
@@ -102,14 +105,6 @@ async function lineComesBack(page: Page, signal = stops.get(page)): Promise<bool
   };
   const waited = await pollUntil(look, { everyMs: LOOK_EVERY_MS, signal });
   return waited.outcome === 'done' && waited.value === 'there';
-}
-
-/** To be asked at each look. All requests share the minute, and the time in which the computer slept is left out. */
-function awayFor(): number {
-  const now = Date.now();
-  line.awayMs += Math.min(now - (line.lastLook || now), BETWEEN_LOOKS_MS);
-  line.lastLook = now;
-  return line.awayMs;
 }
 
 async function ask(page: Page, request: PortalRequest, signal?: AbortSignal): Promise<PageAnswer> {

@@ -1,7 +1,7 @@
 /* The one way into a portal. An agency brings its rules. A human check is always answered by the user. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
-import { pollUntil, retry } from '../../lib/waits';
+import { createAwakeClock, pollUntil, retry } from '../../lib/waits';
 import { logBrowser } from './log';
 import { LINE_WAIT_MS, NO_LINE_TEXT } from './portal-request';
 import { isGoneSoon, type PortalSession } from './session';
@@ -44,6 +44,8 @@ export interface SignInRules<Reason = never> extends UserWaitRules {
 export type SignInStage = 'checking' | 'unattended' | 'window' | 'waiting' | 'signed-in-by-user';
 
 const LINE_LOOK_MS = 3000;
+/** No two looks lie further apart, unless the computer has slept. */
+const BETWEEN_LOOKS_MS = 10_000;
 /** Chrome's words for it. Never those for a portal that does not answer, or refuses. */
 const NO_LINE =
   /ERR_(INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NAME_RESOLUTION_FAILED|DNS_TIMED_OUT|ADDRESS_UNREACHABLE|NETWORK_(CHANGED|IO_SUSPENDED))/;
@@ -171,7 +173,7 @@ async function withLine<Answer>(
   onNoLine: (text: string) => void,
   signal?: AbortSignal,
 ): Promise<Answer | { outcome: 'stopped' }> {
-  const until = Date.now() + LINE_WAIT_MS;
+  const awayFor = createAwakeClock(BETWEEN_LOOKS_MS);
   const ask = (attempt: number) => {
     if (attempt === 2) onNoLine(NO_LINE_TEXT);
     return question();
@@ -179,7 +181,7 @@ async function withLine<Answer>(
   const answer = await retry(ask, {
     attempts: Infinity,
     delayMs: LINE_LOOK_MS,
-    shouldRetry: (error) => NO_LINE.test(errorText(error)) && Date.now() < until,
+    shouldRetry: (error) => NO_LINE.test(errorText(error)) && awayFor() < LINE_WAIT_MS,
     signal,
   });
   return answer.outcome === 'done' ? answer.value : answer;

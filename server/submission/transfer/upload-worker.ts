@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { sleep, within } from '../../lib/waits';
+import { createAwakeClock, sleep, within } from '../../lib/waits';
 import { FILE_LEFT_TEXT, hasLeft } from '../../services/storage/moved-files';
 import { deleteAndLook } from './remote-cut-cleanup';
 import { ftpMessage, isFileRefusal, mayPass } from './transfer-error-kinds';
@@ -27,8 +27,8 @@ export interface UploadPoolState extends UploadOptions {
   maybeOpened: string[];
   /** At the user's own server, of files that did not arrive. */
   halfCopies: Map<string, HalfCopy>;
-  /** While workers fail to reconnect. Nothing since a connection has opened, or a file has arrived. */
-  outage?: { lastedMs: number; lastFailure: number };
+  /** How long workers have failed to reconnect. Nothing since a connection has opened, or a file has arrived. */
+  outage?: () => number;
 }
 
 /** What tells our copy of a file from an older one, which some servers keep until the new one is whole. */
@@ -218,21 +218,11 @@ async function reconnect(worker: Worker, reason: string): Promise<void> {
       return;
     } catch (error) {
       if (!pool.outage) debugError(logTag, `${transport.word} reconnect failed: ${ftpMessage(error)}`);
-      if (outageLasts(pool) >= OUTAGE_MS || !mayPass(error)) return;
+      pool.outage ??= createAwakeClock(BETWEEN_FAILURES_MS);
+      if (pool.outage() >= OUTAGE_MS || !mayPass(error)) return;
     }
     await sleep(KNOCK_EVERY_MS, signal);
   }
-}
-
-/** To be asked at each failure. Leaves out the time in which the computer slept. */
-function outageLasts(pool: UploadPoolState): number {
-  const now = Date.now();
-  const { lastedMs, lastFailure } = pool.outage ?? { lastedMs: 0, lastFailure: now };
-  pool.outage = {
-    lastedMs: lastedMs + Math.min(now - lastFailure, BETWEEN_FAILURES_MS),
-    lastFailure: now,
-  };
-  return pool.outage.lastedMs;
 }
 
 async function disconnect(worker: Worker): Promise<void> {

@@ -1,7 +1,17 @@
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import { within } from '../../../common/within';
 import { broadcast } from '../../../server/services/status-controller/broadcast';
 import { closeDatabase } from '../../../server/services/storage/database';
@@ -209,11 +219,17 @@ describe('sign-in', () => {
   });
 
   const refusal = { outcome: 'refused', reason: 'no password' } as const;
+  const sleepForNight = () => {
+    const { now } = Date;
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 8 * 3_600_000);
+    onTestFinished(() => clock.mockRestore());
+  };
   const hasNoLineAtFirst: Partial<SignInRules<string>> = {
     ...SENDS_STORED_LOGIN,
     async check(session) {
       const isFirst = (await session.page.evaluate('location.protocol')) === 'about:';
       await session.page.setOfflineMode(isFirst);
+      if (isFirst) sleepForNight();
       return RULES.check(session, 'first');
     },
   };

@@ -129,12 +129,11 @@ function comeBack({ rows, note, ...file }: DeletedFile, found: Namesake): Follow
   const to = found.path;
   if (!mayReceive(to)) return undefined;
   forgetUploads(file.path, rows);
-  // Not by way of the deleted file's own place: what waited for others of its path has gone there, too.
-  const path = `${placeOfDeleted(to)} back`;
+  const path = placeOfDeleted(to, file.number);
   storeRows(rows, path, file.number);
   if (note) saveNote({ ...note, path });
   // What runs have noted of it went to that place with it, and the agencies have it under these notes.
-  repointFileNotes(jsonNameOf(file.path), rebaserOf(placeOfDeleted(file.path), path));
+  repointFileNotes(jsonNameOf(file.path), rebaserOf(placeOfDeleted(file.path, file.number), path));
   return followFile({ ...file, path }, to, { isNewVersion: !isAlike(file, found) });
 }
 

@@ -324,18 +324,45 @@ test.each<Exports>([
   },
 );
 
-test('a photo that is exported anew while it is being submitted counts as submitted', () =>
-  followingMoves('adobe', async () => {
-    await exportPhoto('1.jpg', '10:00:01');
-    await readMetadata(at('1.jpg'));
-    play('-1.jpg');
+test.each(['before', 'after'])(
+  'a photo that is exported anew while it is being submitted counts as submitted: stored %s it is back',
+  (moment) =>
+    followingMoves('adobe', async () => {
+      const store = () => commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
+      await exportPhoto('1.jpg', '10:00:01');
+      await readMetadata(at('1.jpg'));
+      play('-1.jpg');
+      await drainFileChanges();
+      if (moment === 'before') store();
+      await exportPhoto('1.jpg', '10:00:01');
+      queueFileAdd(at('1.jpg'));
+      await drainFileChanges();
+      if (moment === 'after') store();
+      expect(Object.keys(submitted())).toEqual(['1.jpg']);
+    }),
+);
+
+test('of two deleted photos of one name, each that is back gets its own marks and notes', async () => {
+  const happens = async (history: string, time?: string) => {
+    if (time) await exportPhoto('1.jpg', time).then(() => queueFileAdd(at('1.jpg')));
+    else play(history);
     await drainFileChanges();
-    await exportPhoto('1.jpg', '10:00:01');
-    queueFileAdd(at('1.jpg'));
-    await drainFileChanges();
+  };
+  const notes = () => listFileNotes<{ absPath: string }>('in-transit').map(({ note }) => note.absPath);
+  await happens('+', '10:00:01');
+  noteOfFiles('in-transit', 'shutterstock:1.jpg', { absPath: at('1.jpg') });
+  await happens('-1.jpg');
+  await happens('+', '10:00:02');
+  await followingMoves('adobe', async () => {
+    await happens('-1.jpg');
+    await happens('+', '10:00:01');
+    expect(notes()).toEqual([at('1.jpg')]);
+    await happens('1.jpg>Old/1.jpg');
+    await happens('+', '10:00:02');
     commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
-    expect(Object.keys(submitted())).toEqual(['1.jpg']);
-  }));
+    expect([notes(), Object.keys(submitted())]).toEqual([[at('Old/1.jpg')], ['1.jpg']]);
+  });
+});
 
 test('a press for many new photos on a drive that hangs waits for it once', async () => {
   const names = Array.from({ length: 40 }, (_, second) => `${second + 10}.jpg`);

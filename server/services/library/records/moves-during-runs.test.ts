@@ -62,7 +62,7 @@ test('what was noted of a deleted file does not reach the next one of its path',
   play('-b');
   expect(notes()).toEqual([{ files: [gone, stays] }]);
   play('-a +a');
-  expect(notes()).toEqual([{ files: [{ absPath: at('.deleted', 'a') }, stays] }]);
+  expect(notes()).toEqual([{ files: [{ absPath: expect.stringMatching(/\.deleted-\d+.a$/) }, stays] }]);
 });
 
 test.each([
@@ -82,7 +82,7 @@ test.each([
   play(`+In/a ${before}`);
   await followingMoves('run', async () => {
     play(during);
-    expect(placeNow('run', at('In/a'))).toBe(at(expected));
+    expect(placeNow('run', at('In/a')).replace(/(?<=\.deleted)-\d+/, '')).toBe(at(expected));
   });
 });
 

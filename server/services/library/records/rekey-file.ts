@@ -67,10 +67,11 @@ export function repointFileQueue(
 /** Forgets a file that is gone. */
 export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): void {
   // The watcher also reports the old path of a file that has moved; that one has no row any more.
-  const isThere = prepared('SELECT 1 FROM image_metadata WHERE file_path = ?').get(filePath) !== undefined;
-  if (isThere) rememberDeletion(filePath);
+  const sql = 'SELECT rowid AS number FROM image_metadata WHERE file_path = ?';
+  const known = prepared<{ number: number }>(sql).get(filePath);
+  if (known) rememberDeletion(filePath, known.number);
   getDb().transaction(() => {
-    if (isThere) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin));
+    if (known) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin, known.number));
     if (!hasCaseTwin) {
       keepUploadsOfDeleted(filePath);
       deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
@@ -101,8 +102,8 @@ function forgetLeftoverRows(path: string, hasCaseTwin: boolean): void {
   })();
 }
 
-function toDeleted(path: string, hasCaseTwin: boolean): Rebase {
-  return rebaserOf(path, placeOfDeleted(path), hasCaseTwin);
+function toDeleted(path: string, hasCaseTwin: boolean, number?: number): Rebase {
+  return rebaserOf(path, placeOfDeleted(path, number), hasCaseTwin);
 }
 
 function moveRows(oldPath: string, newPath: string): void {

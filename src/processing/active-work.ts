@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { pageQueryClient } from '../lib/client/query-client';
+import { fileWork } from '../lib/files/file-work';
 import { uploads } from '../lib/files/upload';
 import { destinationRunsOf, goingRunId } from './runs/destinations/destination-runs';
 import { countUntrackedRuns, onUntrackedRunsChange } from './runs/untracked/untracked-run';
@@ -9,8 +10,8 @@ import { activeTaskCounts } from './tasks/task-views';
 export interface ActiveWork {
   ai: number;
   submission: number;
-  /** Files on their way from this window into the library. */
-  imports: number;
+  /** What is done with files for this window: imports, copies, moves and the like. */
+  files: number;
   total: number;
 }
 
@@ -21,8 +22,8 @@ export interface ActiveWork {
 export function activeWork(): ActiveWork {
   const { ai, submission: tasks } = activeTaskCounts(allTasks());
   const submission = tasks + countUntrackedRuns() + countDestinationRuns();
-  const imports = uploads.get().underWay;
-  return { ai, submission, imports, total: ai + submission + imports };
+  const files = uploads.get().underWay + fileWork.get().underWay;
+  return { ai, submission, files, total: ai + submission + files };
 }
 
 export function useActiveTotal(): number {
@@ -33,6 +34,7 @@ function subscribe(listener: () => void): () => void {
   const waysOut = [
     taskStore.subscribe(listener),
     uploads.subscribe(listener),
+    fileWork.subscribe(listener),
     onUntrackedRunsChange(listener),
     destinationStore()?.subscribe(listener),
   ];

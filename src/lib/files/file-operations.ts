@@ -14,6 +14,7 @@ import { describeServerError, fetchJson } from '../client/api';
 import { getClientLogger } from '../client/client-log';
 import { flushPendingSettingWrites } from '../client/pending-writes';
 import type { Translate } from '../text/i18n';
+import { asFileWork } from './file-work';
 import { invalidateFolderContentsOf } from './files';
 import { type ChosenFile, leftFileIn, numbersAmong, numbersOf } from './numbers';
 import { fileNameOf } from './paths';
@@ -76,7 +77,7 @@ function createFileOperations(
       await flushPendingSettingWrites();
       const paths = renames.map(({ oldPath }) => oldPath);
       const numbers = numbersAmong(paths, chosen);
-      const answer = await post<FileRenameResult>('/api/files/rename', { renames, numbers });
+      const answer = await asFileWork(post<FileRenameResult>('/api/files/rename', { renames, numbers }));
       if (answer instanceof Failure) return { renamed: [], errors: answer.errorsFor(paths) };
       const renamed = answer.renamed.map(({ oldPath }) => oldPath);
       if (renamed.length > 0) refreshFoldersOf(renamed);
@@ -87,7 +88,7 @@ function createFileOperations(
     async deleteFiles(files) {
       const paths = files.map(({ path }) => path);
       const body = { files: paths, numbers: numbersOf(files) };
-      const answer = await post<FileDeleteResult>('/api/files/delete', body);
+      const answer = await asFileWork(post<FileDeleteResult>('/api/files/delete', body));
       // Also after a failure: some of the files may have gone before it.
       refreshFoldersOf(paths);
       return answer instanceof Failure ? { deleted: [], errors: answer.errorsFor(paths) } : answer;
@@ -96,7 +97,7 @@ function createFileOperations(
     async muteVideos(files, replaceOriginal) {
       const paths = files.map(({ path }) => path);
       const body = { paths, replaceOriginal, numbers: numbersOf(files) };
-      const answer = await post<{ results: MuteResult[] }>('/api/files/mute-video', body);
+      const answer = await asFileWork(post<{ results: MuteResult[] }>('/api/files/mute-video', body));
       refreshFoldersOf(paths);
       if (!(answer instanceof Failure)) return answer.results;
       return paths.map((path) => ({ file: fileNameOf(path), ok: false, error: answer.reason }));
@@ -117,7 +118,7 @@ function createFileOperations(
     async fixVideoFps(items, replaceOriginal, chosen) {
       const paths = items.map(({ path }) => path);
       const body = { items, replaceOriginal, numbers: numbersAmong(paths, chosen) };
-      const answer = await post<{ results: FpsFixResult[] }>('/api/files/fps-fix/execute', body);
+      const answer = await asFileWork(post<{ results: FpsFixResult[] }>('/api/files/fps-fix/execute', body));
       refreshFoldersOf(paths);
       if (!(answer instanceof Failure)) return answer.results;
       return paths.map((path) => ({ path, ok: false, error: answer.reason }));

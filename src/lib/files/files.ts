@@ -7,6 +7,7 @@ import { copyToClipboard } from '../shell/clipboard';
 import { desktopApi } from '../shell/desktop';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
+import { asFileWork } from './file-work';
 import { type ChosenFile, numbersOf } from './numbers';
 import { fileNameOf, parentFolderOf } from './paths';
 
@@ -52,7 +53,7 @@ export async function copyText(text: string, t: Translate): Promise<void> {
 
 export function moveFiles(files: readonly ChosenFile[], destination: string): Promise<FileMoveResult> {
   const body = { files: files.map(({ path }) => path), destination, numbers: numbersOf(files) };
-  return fetchJson('/api/files/move', { method: 'POST', body });
+  return asFileWork(fetchJson('/api/files/move', { method: 'POST', body }));
 }
 
 /**
@@ -69,7 +70,7 @@ export async function answerReplaced(files: readonly ChosenFile[], areNew: boole
 }
 
 export function copyFiles(files: readonly string[], targetFolder: string): Promise<{ errors: FileError[] }> {
-  return fetchJson('/api/files/copy', { method: 'POST', body: { files, targetFolder } });
+  return asFileWork(fetchJson('/api/files/copy', { method: 'POST', body: { files, targetFolder } }));
 }
 
 /** Reads the listings again that show any of the files, each once. */

@@ -1,5 +1,6 @@
 import type { FileImportResult } from '../../../common/library/operation-results';
 import { fetchJson } from '../client/api';
+import { asFileWork } from './file-work';
 import type { DuplicateAction } from './upload';
 
 /** Opens the system's file dialog on the computer that the server runs on. */
@@ -26,5 +27,5 @@ export function copyIntoFolder(body: {
   destination: string;
   duplicateAction?: DuplicateAction;
 }): Promise<FileImportResult> {
-  return fetchJson('/api/files/import-local', { method: 'POST', body });
+  return asFileWork(fetchJson('/api/files/import-local', { method: 'POST', body }));
 }

@@ -21,6 +21,7 @@ const MAX_FILE_BYTES = 2 * 1024 ** 3;
 const LOOKS_FOR_SERVER = 30;
 const LOOK_EVERY_MS = 2000;
 const NO_ANSWER = 'network error';
+const UNREADABLE = 'This file cannot be read. Is its card or drive still there?';
 /** Until a request is whole, its files lie in the temporary folder, which may be far smaller than the library's drive. */
 const FULL_REQUEST_BYTES = 512 * 1024 ** 2;
 
@@ -51,19 +52,29 @@ export async function uploadFiles(
   uploads.set({ underWay: uploads.get().underWay + 1 });
   let isCutOff = false;
   let isServerGone = false;
-  for (const part of requestsFor(files, filesARequest)) {
-    const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry) => {
-      entries = entries.map((entry, at) => (part.has(at) ? change(entry) : entry));
+  const requests = requestsFor(files, filesARequest);
+  for (const part of requests) {
+    const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry, except?: FilesByPlace) => {
+      entries = entries.map((entry, at) => (part.has(at) && !except?.has(at) ? change(entry) : entry));
       onProgress(entries);
     };
     const form = formOf([...part.values()], destination, duplicateAction);
     const letScreenLock = keepScreenOn();
     // Without a line each request fails at once, and all that are left would be through within a second.
     if (isCutOff && !isServerGone) isServerGone = !(await serverAnswers());
-    const answer = await sendForm(form, (progress) => update((entry) => ({ ...entry, progress })));
+    let sent = 0;
+    const answer = await sendForm(form, (progress) => {
+      sent = progress;
+      update((entry) => ({ ...entry, progress }));
+    });
     letScreenLock();
     isCutOff = answer === NO_ANSWER;
-    update((entry) => finishedEntry(entry, answer));
+    // The browser breaks a request off at a file that it cannot read. The others have not arrived, unless all was sent.
+    const readable = isCutOff && sent < 1 ? await readableAmong(part) : part;
+    const isBroken = readable.size < part.size;
+    if (isBroken && readable.size > 0) requests.push(readable);
+    if (isBroken) update((entry) => finishedEntry(entry, UNREADABLE), readable);
+    else update((entry) => finishedEntry(entry, answer));
   }
   uploads.set({ underWay: uploads.get().underWay - 1 });
   return entries;
@@ -96,10 +107,28 @@ function keepScreenOn(): () => void {
   return () => void lock?.then((held) => held?.release());
 }
 
+/** A bad spot may lie anywhere in a file, so each is read to its end. */
+async function readableAmong(files: FilesByPlace): Promise<FilesByPlace> {
+  const readable = new Map<number, File>();
+  for (const [at, file] of files) {
+    const isReadable = await file
+      .stream()
+      .pipeTo(new WritableStream())
+      .then(
+        () => true,
+        () => false,
+      );
+    if (isReadable) readable.set(at, file);
+  }
+  return readable;
+}
+
 const isTooLarge = ({ size }: File) => size > MAX_FILE_BYTES;
 
-/** The files of each request, by their place in the list. */
-function requestsFor(files: readonly File[], filesARequest: number): Map<number, File>[] {
+/** The files of a request, by their place in the list. */
+type FilesByPlace = ReadonlyMap<number, File>;
+
+function requestsFor(files: readonly File[], filesARequest: number): FilesByPlace[] {
   const requests: Map<number, File>[] = [];
   let bytes = Number.POSITIVE_INFINITY;
   for (const [at, file] of files.entries()) {

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../common/json';
 import { callServer, ServerError } from '../client/api';
 import { flushPendingSettingWrites } from '../client/pending-writes';
+import { asFileWork } from '../files/file-work';
 
 /** A dotted code for the errors table, or the English sentence of an older route. */
 export interface FolderError {
@@ -40,11 +41,13 @@ export async function moveFolder(
   destination: string,
   takeType = false,
 ): Promise<MoveFolderAnswer> {
-  const { ok, body } = await post<Refusable & Partial<MovedFolder>>('/api/folders/move', {
-    source,
-    destination,
-    ...(takeType && { takeType }),
-  });
+  const { ok, body } = await asFileWork(
+    post<Refusable & Partial<MovedFolder>>('/api/folders/move', {
+      source,
+      destination,
+      ...(takeType && { takeType }),
+    }),
+  );
   if (!ok || body?.error) return { error: toFolderErrorCode(body?.error) };
   return { path: '', ...body, error: undefined };
 }

@@ -23,12 +23,12 @@ export function CloseDialogs(): ReactElement | null {
   return closePending ? <CloseWaitingDialog total={drainTotal} active={active} /> : null;
 }
 
-function CloseConfirmDialog({ counts: { ai, submission, imports } }: { counts: ActiveWork }): ReactElement {
+function CloseConfirmDialog({ counts: { ai, submission, files } }: { counts: ActiveWork }): ReactElement {
   const { t } = useTranslation('common');
   const parts = [
     ai > 0 && t('closeConfirm.aiCount', { count: ai }),
     submission > 0 && t('closeConfirm.submissionCount', { count: submission }),
-    imports > 0 && t('closeConfirm.importCount', { count: imports }),
+    files > 0 && t('closeConfirm.filesCount', { count: files }),
   ];
   return (
     <Dialog

@@ -27,13 +27,17 @@ beforeEach(() => {
 });
 
 afterEach(() => {
+  vi.useRealTimers();
   vi.unstubAllGlobals();
   vi.restoreAllMocks();
 });
 
 it('pastes into the open folder or another, as often as wanted, and says what it could not', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   screen.set({ copiedFiles: ['/a.jpg'] });
   answer = () => Response.json({ copied: [], errors: [] });
+  // A double click means one.
+  await Promise.all([actions.pasteFiles(), actions.pasteFiles()]);
   await actions.pasteFiles();
   await actions.pasteFiles('/other');
   expect(requests).toEqual([
@@ -44,10 +48,12 @@ it('pastes into the open folder or another, as often as wanted, and says what it
 
   const errors = Array.from({ length: 7 }, (_, at) => ({ file: `${at}.jpg`, error: 'full' }));
   answer = () => Response.json({ copied: [], errors });
+  vi.advanceTimersByTime(500);
   await actions.pasteFiles();
   expect(vi.mocked(notify.error).mock.calls[0]?.[0]).toMatch(/0\.jpg: full\n(.*\n){4}…and 2 more$/);
 
   answer = () => Response.json({ error: { code: 'x.y', message: 'No such folder' } }, { status: 400 });
+  vi.advanceTimersByTime(500);
   await actions.pasteFiles();
   expect(notify.error).toHaveBeenLastCalledWith('errors:x.y');
 });

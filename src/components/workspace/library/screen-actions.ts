@@ -17,6 +17,9 @@ import { ask } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { getSelectedFiles } from '../state/selection';
 
+/** A double click means one paste. */
+const DOUBLE_CLICK_MS = 500;
+
 interface ScreenActionServices {
   queryClient: QueryClient;
   t: Translate;
@@ -44,6 +47,9 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
   const readMetadataAgain = () =>
     services().queryClient.invalidateQueries({ queryKey: ['metadata'], refetchType: 'active' });
 
+  /** Under way, or just over. */
+  const pastes = new Set<string>();
+
   const orSay = async (work: () => Promise<void>) => {
     try {
       await work();
@@ -70,6 +76,9 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
       const { copiedFiles, selectedFolder } = screen.get();
       const targetFolder = folder ?? selectedFolder;
       if (copiedFiles.length === 0 || !targetFolder) return;
+      const paste = JSON.stringify([targetFolder, copiedFiles]);
+      if (pastes.has(paste)) return;
+      pastes.add(paste);
       await orSay(async () => {
         const { errors } = await notify.during(
           services().t('workspace:contextMenu.copying', { count: copiedFiles.length }),
@@ -80,6 +89,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
         const title = services().t('workspace:contextMenu.pasteErrorAlert');
         notify.error(formatErrorSummary(title, errors));
       });
+      setTimeout(() => pastes.delete(paste), DOUBLE_CLICK_MS);
     },
 
     replaceInFolder: (find, replace, scope, caseSensitive) => {

@@ -41,11 +41,15 @@ export function showFiles(shownFiles: readonly GridFile[] | null): void {
   screen.set({ shownFiles, lastPlace: shownFiles?.length ? currentPlace() : null });
   // A search that finds nothing yet is still being typed.
   if (!shownFiles?.length || isGridEditLocked()) return;
-  const { selection } = screen.get();
+  const { selection, chosenNumbers } = screen.get();
   if (selection.size === 0) return;
   const shownPaths = new Set(shownFiles.map(({ path }) => path));
-  const kept = [...selection].filter((path) => shownPaths.has(path));
-  if (kept.length < selection.size) select(new Set(kept));
+  const gone = [...selection].filter((path) => !shownPaths.has(path));
+  if (gone.length === 0) return;
+  // Somebody else may have renamed them.
+  const goneNumbers = new Set(gone.map((path) => chosenNumbers.get(path) ?? Number.NaN));
+  const kept = shownFiles.filter(({ path, number = 0 }) => selection.has(path) || goneNumbers.has(number));
+  select(new Set(kept.map(({ path }) => path)));
 }
 
 export function followFiles(files: readonly GridFile[]): void {

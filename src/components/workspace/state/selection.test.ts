@@ -113,6 +113,18 @@ it('only files in view stay selected, but a search that finds nothing yet drops 
   expect(selectedNames()).toBe('bc');
 });
 
+it('a photo that somebody else has renamed stays selected', () => {
+  const numbered = files.map((file, at) => ({ ...file, number: at + 1 }));
+  const renamed = { ...numbered[1]!, ...file('renamed.jpg') };
+  showFiles(numbered);
+  clickFile(numbered[1]!, plain);
+  showFiles([numbered[0]!, renamed, numbered[2]!]);
+  expect([getSelectedFiles(), activeName()]).toEqual([[renamed], 'renamed.jpg']);
+  // What a search hides is not selected any more.
+  showFiles([numbered[0]!]);
+  expect(getSelectedFiles()).toEqual([]);
+});
+
 it('the only file that a search leaves selected is the active one, also once all are shown again', () => {
   clickFile(a, plain);
   clickFile(b, ctrl);

@@ -27,6 +27,8 @@ let duplicateSetting: string;
 let mainPointer: 'coarse' | 'fine';
 let uploads: Upload[];
 let localImports: unknown[];
+/** How much of each upload has left, in halves. */
+let sentParts: number;
 /** Answers each upload. */
 let answer: (names: string[]) => { status: number; body: object };
 let pickFiles: (folder: string) => Promise<void>;
@@ -41,17 +43,28 @@ class UploadRequest {
   send(form: FormData) {
     const names = form.getAll('files').map((file) => (file as File).name);
     uploads.push({ names, duplicateAction: form.get('duplicateAction') });
-    this.upload.onprogress?.({ lengthComputable: true, loaded: 1, total: 2 });
+    this.upload.onprogress?.({ lengthComputable: true, loaded: sentParts, total: 2 });
     const { status, body } = answer(names);
     Object.assign(this, { status, responseText: JSON.stringify(body) });
     setTimeout(() => this.onloadend());
   }
 }
 
+const streamOf = (start: UnderlyingDefaultSource['start']) => ({
+  value: () => new ReadableStream({ start }),
+});
+// The imitated browser has none.
+Object.defineProperty(
+  File.prototype,
+  'stream',
+  streamOf((stream) => stream.close()),
+);
+
 beforeEach(() => {
   duplicateSetting = 'rename';
   mainPointer = 'coarse';
   uploads = [];
+  sentParts = 1;
   localImports = [];
   answer = (names) => ({ status: 200, body: { saved: names, skipped: [], errors: [] } });
   vi.stubGlobal('desktopAPI', { isDesktopApp: true });
@@ -237,6 +250,28 @@ test('a line that is away for a moment costs what was on its way, not what follo
   expect(await send(['a', 'b', 'd'], 0, 500)).toEqual(['error error done error', 2]);
   // In vain, once.
   expect(await send(['a', 'b', 'c', 'd'], 100, 61_000)).toEqual(['error error error error', 30]);
+});
+
+test('a photo that cannot be read holds up none of the others', async () => {
+  const accept = answer;
+  const [a, damaged, c] = ['a', 'damaged', 'c'].map((name) => new File(['x'], name));
+  const badSpot = streamOf((stream) => stream.error(new Error('The requested file could not be read')));
+  Object.defineProperty(damaged, 'stream', badSpot);
+  answer = (names) => (names.includes('damaged') ? { status: 0, body: {} } : accept(names));
+  const entries = await uploadFiles([a!, damaged!, c!], '/photos', undefined, () => {});
+  expect(uploads.map(({ names }) => names)).toEqual([
+    ['a', 'damaged', 'c'],
+    ['a', 'c'],
+  ]);
+  expect(entries.map(({ status }) => status)).toEqual(['done', 'error', 'done']);
+  expect(entries[1]?.error).toBe('This file cannot be read. Is its card or drive still there?');
+
+  // What was sent whole may have arrived, also if its card is gone since.
+  uploads = [];
+  answer = () => ({ status: 0, body: {} });
+  sentParts = 2;
+  const [lost] = await uploadFiles([damaged!, c!], '/photos', undefined, () => {});
+  expect([uploads.length, lost?.error]).toEqual([1, 'network error']);
 });
 
 test('who sends HEIC photos is told that they are not shown', async () => {

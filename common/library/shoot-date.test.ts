@@ -60,6 +60,16 @@ it.each([
 });
 
 it.each([
+  ['2026:06:16 14:00:00', true],
+  ['2026:06:16 14:00:01', false],
+  ['2026-06-15T12:00:01-04:00', false],
+  ['2026-06-15T16:00:01Z', false],
+  ['Mon Jun 15 2026 12:00:01 GMT-0400 (Eastern Daylight Time)', false],
+])('where a camera is, it may be tomorrow already: %j', (raw, expected) => {
+  expect(parseAutoShootDate(raw, now) !== null).toBe(expected);
+});
+
+it.each([
   ['2018-09-07', true],
   [' 2018-09-07 ', true],
   ['1999-05-01', true],

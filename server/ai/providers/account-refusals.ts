@@ -22,14 +22,14 @@ export function accountRefusalOf(error: unknown): AccountRefusal | undefined {
   return isAboutKey || isInvalidKey(status, body) ? { kind: 'key' } : undefined;
 }
 
-/** Google has no status of its own for a wrong key. */
+/** Google and Anthropic have no status of their own for a key that serves no more. */
 export function isInvalidKey(status: number, body: string): boolean {
-  return status === 400 && wordsOf(body).includes('API key not valid');
+  return status === 400 && /API key (not valid|expired)|credit balance|API usage limits/i.test(wordsOf(body));
 }
 
-/** Some endpoints answer 403 for one picture that they will not look at. */
+/** Some endpoints answer 403 for one picture that they will not look at, and may name the key that asked. */
 function speaksOfAccount(body: string): boolean {
-  return /\bkeys?\b|api_key|authenticat|credential|subscription/i.test(wordsOf(body));
+  return /\bkeys?\b(?! ID\b)|api_key|authenticat|credential|credits|subscription/i.test(wordsOf(body));
 }
 
 /** Only what the endpoint says itself: the rest may repeat the request. */

@@ -27,6 +27,7 @@ import {
   isAgencyEnabled,
   setSetting,
 } from '../../services/storage/settings';
+import { forgetFormerAccount } from '../../submission/browser/forget-session';
 import { agencyRecordingsDir, setAgencyRecording } from '../../submission/recorder/gate';
 import { summarizeAgencyRecordings } from '../../submission/recorder/store';
 import { forgetHostKey } from '../../submission/transfer/sftp/host-keys';
@@ -71,6 +72,7 @@ settingsRoutes.put('/api/settings/:key', (ctx) => {
     const message = 'Cannot save masked placeholder — provide the real value or skip this field';
     return apiError(ctx, 400, 'settings.maskedPlaceholder', message);
   }
+  forgetFormerAccount(key, value);
   setSetting(key, value);
   LIVE_EFFECTS.get(key)?.(value);
   // Another page would write its next edit to the provider that it still takes for the chosen one.

@@ -4,7 +4,7 @@ import type { PortalAnswer } from './portal-request';
 const LOGIN_KEYWORDS = ['login', 'auth', 'signin', 'ims', 'accounts'];
 export const EMAIL_FIELD = 'input[type="email"], input[name="username"], input[name="email"]';
 export const PASSWORD_FIELD = 'input[type="password"], input[name="password"]';
-export const KEY_DELAY_MS = 30;
+const KEY_DELAY_MS = 30;
 
 export function isLoginPage(url: string): boolean {
   const address = url.toLowerCase();

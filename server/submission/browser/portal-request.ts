@@ -2,7 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../lib/error-text';
 import { HttpFailure, httpRequest } from '../../lib/http-client';
-import { createAwakeClock, pollUntil, within } from '../../lib/waits';
+import { createAwakeClock, pollUntil, sleep, within } from '../../lib/waits';
 import { loadCookieString } from './cookies';
 import { logBrowser } from './log';
 
@@ -26,6 +26,8 @@ export interface PortalRequest {
   multipart?: MultipartField[];
   /** For the whole exchange. No limit unless given. */
   timeoutMs?: number;
+  /** Then a lost session would fail each of them, so none is made again just because it broke off. */
+  isOneOfMany?: boolean;
 }
 
 /** Redirects are followed: a sign-in page answers 200, and only `redirected` and `finalUrl` give it away. */
@@ -59,6 +61,9 @@ const LOOK_EVERY_MS = 500;
 /** No two looks lie further apart, unless the computer has slept. */
 const BETWEEN_LOOKS_MS = 5000;
 
+/** Chrome breaks off what is under way when the line goes, before it knows that, and again right after the line is back. */
+const BROKEN_OFF_PAUSE_MS = 3000;
+
 /** This computer's. Where Chrome never knew of one, as without a network card, it may reach the portal all the same. */
 const line: { wasThere: boolean; awayFor?: () => number } = { wasThere: false };
 
@@ -73,7 +78,8 @@ export function endWaitsOnStop(page: Page, signal: AbortSignal): void {
 /**
  * From inside the page, which must stand on the portal for its cookies to go along. Every status is an answer. A
  * stop, a time-out and a page that went away throw `HttpFailure`, so that none is taken for a lost session. A read that
- * fails without a line is made again when there is one: a computer often wakes before its Wi-Fi.
+ * fails without a line is made again when there is one: a computer often wakes before its Wi-Fi. One that breaks off
+ * although there is a line is made once more, and once more after each such wait.
  */
 export async function requestFromPage(
   page: Page,
@@ -81,11 +87,19 @@ export async function requestFromPage(
   signal?: AbortSignal,
 ): Promise<PortalAnswer> {
   const { method = 'GET', timeoutMs } = request;
+  let hasAnotherTry = !request.isOneOfMany;
   for (;;) {
     const { isLate, isOnline, ...answer } = await ask(page, request, signal);
     if (isOnline) Object.assign(line, { wasThere: true, awayFor: undefined });
-    const isDue = method === 'GET' && isOnline === false && (isLate || answer.status === 0);
-    if (isDue && ((await lineComesBack(page, signal)) || signal?.aborted)) continue;
+    const isLostRead = method === 'GET' && (isLate || answer.status === 0);
+    if (isLostRead && isOnline === false) {
+      hasAnotherTry = true;
+      if ((await lineComesBack(page, signal)) || signal?.aborted) continue;
+    } else if (isLostRead && !isLate && hasAnotherTry) {
+      hasAnotherTry = false;
+      const pause = await sleep(BROKEN_OFF_PAUSE_MS, signal ?? stops.get(page));
+      if (pause === 'done' || signal?.aborted) continue;
+    }
     if (!isLate) return answer;
     throw new HttpFailure('timeout', true, `No complete answer within ${timeoutMs} ms`);
   }

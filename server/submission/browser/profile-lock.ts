@@ -12,7 +12,7 @@ import { errorText } from '../../lib/error-text';
 import { createFlights, createKeyedQueue } from '../../lib/turns/one-flight';
 import { broadcast } from '../../services/status-controller/broadcast';
 import { logBrowser } from './log';
-import { resolveProfileDir } from './profiles';
+import { deleteIfDiscarded, resolveProfileDir } from './profiles';
 
 export interface LockHolder {
   agency: BrowserAgency;
@@ -40,6 +40,7 @@ export function withProfileLock<Result>(
   const held = locks.run(key, async () => {
     try {
       announce({ lockState: 'running', ...holder });
+      await deleteIfDiscarded(profile);
       return await body();
     } finally {
       announce({ lockState: 'idle', ...holder });

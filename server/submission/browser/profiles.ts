@@ -1,3 +1,4 @@
+import { existsSync, writeFileSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { basename, join, win32 } from 'node:path';
 import type { BrowserAgency } from '../../../common/agencies/browser';
@@ -16,6 +17,30 @@ export const PROFILE_DIRS = {
 export function resolveProfileDir(profile: string): string {
   // The rules of Windows know both separators.
   return join(getAppDataDir(), win32.basename(profile));
+}
+
+/**
+ * The next flow begins without this profile, also when Corvalo was closed before. Creates nothing but a mark beside it,
+ * so whoever works in it goes on.
+ */
+export function discardProfile(profile: string): void {
+  writeFileSync(discardMark(profile), '');
+}
+
+/** Whoever works in it is signed in as the former account. */
+export function isDiscarded(profile: string): boolean {
+  return existsSync(discardMark(profile));
+}
+
+/** Hold the profile's lock. Fails while a file of it cannot be deleted: it would still be signed in. */
+export async function deleteIfDiscarded(profile: string): Promise<void> {
+  if (!isDiscarded(profile)) return;
+  await rm(resolveProfileDir(profile), { recursive: true, force: true, maxRetries: 5 });
+  await rm(discardMark(profile), { force: true });
+}
+
+function discardMark(profile: string): string {
+  return `${resolveProfileDir(profile)}.discarded`;
 }
 
 const SINGLETON_FILES = ['SingletonLock', 'SingletonSocket', 'SingletonCookie', 'lockfile'];

@@ -80,13 +80,14 @@ export async function loginToGettyEsp(
   }
 }
 
-/** When the stored login does not get in, the answer waits until the user has signed in or closed the window. */
-export function testGettyConnection(
-  username: string,
-  password: string,
-): Promise<{ success: boolean; error?: string }> {
+/**
+ * When the login that is stored by now does not get in, the answer waits until the user has signed in or closed the
+ * window.
+ */
+export function testGettyConnection(): Promise<{ success: boolean; error?: string }> {
+  const login = { username: '', password: '', ...storedCredentials(), returnUrl: '/contribute/profile' };
   return withSession({ agency: 'getty', flow: 'test-connection' }, async (session) => {
-    const result = await loginToGettyEsp(session, { username, password, returnUrl: '/contribute/profile' });
+    const result = await loginToGettyEsp(session, login);
     return result.ok ? { success: true } : { success: false, error: result.error };
   });
 }

@@ -6,7 +6,7 @@ import { serve } from '../../../tests/page/serve';
 import { notify } from '../../lib/shell/toast';
 import { initI18n, type Translate } from '../../lib/text/i18n';
 import { useApprovalCheck, useApprovalDelta } from './approval-check';
-import { lastApprovalRangeValues } from './ranges';
+import { DEFAULT_RANGE_VALUES, lastApprovalRangeValues } from './ranges';
 import { confirmStatusRefresh, requestStatusRefresh } from './status-refresh';
 import { folderStatusRefreshMessage, statusRefreshEtaMinutes } from './status-refresh-texts';
 
@@ -68,6 +68,8 @@ it('stops at the page that Adobe refuses, and offers to go on from there', async
     approved: { isTicked: true, startPage: 203, endPage: 210 },
     rejected: { isTicked: true, startPage: 1, endPage: 5 },
   });
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  expect(lastApprovalRangeValues('adobe')).toEqual(DEFAULT_RANGE_VALUES);
 });
 
 it.each([

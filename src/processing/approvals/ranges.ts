@@ -39,10 +39,14 @@ export function nextRangeValues(values: ApprovalRangeValues): ApprovalRangeValue
   return { approved: next(values.approved), rejected: next(values.rejected) };
 }
 
-const remembered = new Map<TrackedAgency, ApprovalRangeValues>();
+/** New verdicts stand on the first pages, so who looks again later begins there. */
+const REMEMBERED_MS = 3_600_000;
+const remembered = new Map<TrackedAgency, { values: ApprovalRangeValues; at: number }>();
 
-export const lastApprovalRangeValues = (agency: TrackedAgency) =>
-  remembered.get(agency) ?? DEFAULT_RANGE_VALUES;
+export function lastApprovalRangeValues(agency: TrackedAgency): ApprovalRangeValues {
+  const last = remembered.get(agency);
+  return last && Date.now() - last.at < REMEMBERED_MS ? last.values : DEFAULT_RANGE_VALUES;
+}
 
 /** The dialog opens with these ticked; a status without a range keeps its pages. */
 export function rememberApprovalRanges(agency: TrackedAgency, ranges: readonly ApprovalRange[]): void {
@@ -52,7 +56,7 @@ export function rememberApprovalRanges(agency: TrackedAgency, ranges: readonly A
     const { startPage, endPage } = range ?? values[status];
     values[status] = { isTicked: range !== undefined, startPage, endPage };
   }
-  remembered.set(agency, values);
+  remembered.set(agency, { values, at: Date.now() });
 }
 
 export function pagesWithNewReviews(summaries: readonly GettyBatchPageSummary[]): number[] {

@@ -4,6 +4,8 @@ import { getHistoryByAgency } from '../../../server/services/schedule/submission
 import { setSetting } from '../../../server/services/storage/settings';
 import { withPortal } from '../../../server/submission/browser/session';
 import { createRunLog } from '../../../server/submission/core/run-log';
+import { runSubmitFlow } from '../../../server/submission/core/submit-flow';
+import { account } from '../../../server/submission/getty/account';
 import { runGettyPipeline } from '../../../server/submission/getty/run/pipeline';
 import { loginToGettyEsp } from '../../../server/submission/getty/sign-in';
 import { call, library } from '../../server/running-library';
@@ -94,6 +96,19 @@ describe('a lost session', () => {
     expect(result.ok).toBe(true);
     expect(chrome.modes().slice(0, 2)).toEqual(['headless', 'visible']);
   });
+});
+
+it('a login test that waited for a run signs in with the login that is stored by then', async () => {
+  portal.endSession();
+  // It opens only for who did not get in.
+  once(() => chrome.modes().includes('visible'), chrome.closeWindow);
+  let tested: Promise<unknown> | undefined;
+  await runSubmitFlow('getty', async () => {
+    tested = account.testConnection();
+    portal.state.account.username = 'another';
+    setSetting('getty_esp_username', 'another');
+  });
+  expect(await tested).toEqual({ success: true });
 });
 
 describe('a window closed in mid-run', () => {

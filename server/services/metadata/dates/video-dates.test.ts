@@ -12,9 +12,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
-import { coerceCandidate } from '../../../../common/library/shoot-date';
+import { coerceCandidate, firstShootDate, formatShootDateKey } from '../../../../common/library/shoot-date';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
+import { readDateTags } from './shoot-date-resolution';
 import {
   parseFilenameDate,
   readEmbeddedCreateDate,
@@ -76,6 +77,50 @@ describe('the embedded date', () => {
     expect(await readEmbeddedCreateDate(join(folder, 'gone.mp4'))).toBeNull();
   });
 });
+
+it.each<[string, () => Promise<string>, string]>([
+  [
+    'the clock of an iPhone in Tokyo, not by that of a later conversion',
+    () =>
+      clip('iphone.mov', {
+        'QuickTime:CreateDate': '2024:06:09 12:00:00+00:00',
+        'Keys:CreationDate': '2024:06:02 00:30:00+09:00',
+      }),
+    '2024-06-02',
+  ],
+  [
+    'the clock of a GoPro in Tokyo, which tells its zone apart',
+    () => goProClip('2024-06-02T20:00:00Z', 540),
+    '2024-06-02',
+  ],
+])('gives agencies the day by %s', async (_case, make, day) => {
+  const date = firstShootDate((await readDateTags(await make())).tags);
+  expect(date && formatShootDateKey(date)).toBe(day);
+});
+
+/** It writes its local time as if that were UTC. */
+async function goProClip(localTime: string, zoneMinutes: number): Promise<string> {
+  const path = await clip('gopro.mp4', { 'QuickTime:CreateDate': localTime.replace('T', ' ') });
+  const [time, zone] = [Buffer.alloc(8), Buffer.alloc(4)];
+  time.writeBigInt64BE(BigInt(Date.parse(localTime) / 1000));
+  zone.writeInt16BE(zoneMinutes);
+  const entry = (name: string, type: string, size: number, data: Buffer) =>
+    Buffer.concat([Buffer.from(name + type), Buffer.from([size, 0, 1]), data]);
+  const entries = Buffer.concat([entry('CDAT', 'J', 8, time), entry('TZON', 's', 2, zone)]);
+  const box = (name: string, content: Buffer) => {
+    const head = Buffer.from(`????${name}`);
+    head.writeUInt32BE(head.length + content.length);
+    return Buffer.concat([head, content]);
+  };
+  // At the end of the box that describes the film. Nobody plays it.
+  const film = readFileSync(path);
+  const at = film.indexOf('moov') - 4;
+  const end = at + film.readUInt32BE(at);
+  const added = box('udta', box('GPMF', entries));
+  film.writeUInt32BE(end - at + added.length, at);
+  writeFileSync(path, Buffer.concat([film.subarray(0, end), added, film.subarray(end)]));
+  return path;
+}
 
 it.each([
   ['2024:05:01 10:00:00', '2024-05-01T10:00:00Z'],

@@ -30,7 +30,9 @@ export interface DateTags {
 
 export async function readEmbeddedDateTags(filePath: string): Promise<DateTags> {
   try {
-    const found = await getExifTool().read(filePath, ['-api', 'QuickTimeUTC=1']);
+    // A guessed zone would pass for what the clock showed.
+    const options = { readArgs: ['-api', 'QuickTimeUTC=1'], backfillTimezones: false };
+    const found = await getExifTool().read(filePath, options);
     const tags = EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])).filter((text) => text !== '');
     return { tags, isWhole: !found.errors?.length };
   } catch (error) {

@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 77 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 77 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 77 });
+    const versions = Array.from({ length: 78 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 78 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 78 });
   });
 
   test.each([
@@ -235,6 +235,18 @@ describe('an old database', () => {
       [[], []],
       [['tab\t'], []],
     ]);
+  });
+
+  test('reads those dates of files anew that tell their offset', () => {
+    const row = (path: string, tag: string) => `('${path}', 1, '["2024-06-09T12:00:00Z","${tag}"]', '7 1')`;
+    const db = migrated(
+      78,
+      `INSERT INTO image_metadata (file_path, file_mtime, date_tags, date_tags_of) VALUES
+       ${row('/east', '2024-06-02T00:30:00+09:00')}, ${row('/west', '2024-06-02T00:30:00-04:00')},
+       ${row('/utc', '2024-06-02T00:30:00Z')}, ${row('/none', '2024:06:02 00:30:00')}`,
+    );
+    const isEmpty = 'SELECT file_path FROM image_metadata WHERE date_tags IS NULL';
+    expect(values(db, `${isEmpty} AND date_tags_of = '7 1'`)).toEqual(['/east', '/west']);
   });
 
   const allDomains = SETTINGS_DEFAULTS.debugLogTags;

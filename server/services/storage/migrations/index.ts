@@ -75,6 +75,7 @@ import { migration074 } from './074-earlier-sent-names';
 import { migration075 } from './075-sent-sizes';
 import { migration076 } from './076-history-path-indexes';
 import { migration077 } from './077-replaced-files';
+import { migration078 } from './078-dates-with-offset';
 
 /**
  * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
@@ -157,4 +158,5 @@ export const allMigrations: readonly Migration[] = [
   migration075,
   migration076,
   migration077,
+  migration078,
 ];

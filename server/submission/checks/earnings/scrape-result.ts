@@ -36,9 +36,9 @@ export function historyReading({
   return { success, rows: data, error };
 }
 
-/** The first figure behind a dollar sign. */
+/** The first figure behind a dollar sign. A refund has a minus before it. */
 export function parseDollarAmount(text: string | null | undefined): number | null {
-  return numberOf(text?.match(/\$(\d[\d,]*(?:\.\d+)?)/)?.[1]);
+  return numberOf(text?.match(/-?\$\d[\d,]*(?:\.\d+)?/)?.[0].replace('$', ''));
 }
 
 export function parseWholeNumber(text: string | null | undefined): number | null {

@@ -51,11 +51,13 @@ export function rememberedKeys(agency: string): { keys: Set<string>; expired: st
   const { inFlight } = memoryOf(agency);
   const now = Date.now();
   const expired: string[] = [];
-  for (const [key, { name, at }] of inFlight) {
-    if (now - at < LATE_ARRIVAL_WINDOW_MS) continue;
+  for (const [key, record] of inFlight) {
+    // The clock may have been ahead.
+    record.at = Math.min(record.at, now);
+    if (now - record.at < LATE_ARRIVAL_WINDOW_MS) continue;
     forget(agency, key);
     memoryOf(agency).overdue.add(key);
-    expired.push(name);
+    expired.push(record.name);
   }
   return { keys: new Set(inFlight.keys()), expired };
 }

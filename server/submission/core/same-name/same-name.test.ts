@@ -54,6 +54,17 @@ it('knows after a restart the names whose transfer had begun, for the rest of th
   expect(listUnfinished('in-transit')).toEqual([]);
 });
 
+it('begins the fifteen minutes anew when the clock was a year ahead as a file left', () => {
+  vi.useFakeTimers();
+  const now = Date.now();
+  vi.setSystemTime(now + 365 * 86_400_000);
+  memory.recordLeaving('ahead', '/p/a.jpg');
+  vi.setSystemTime(now);
+  expect(memory.rememberedKeys('ahead').keys).toEqual(new Set(['a.jpg']));
+  vi.advanceTimersByTime(memory.LATE_ARRIVAL_WINDOW_MS);
+  expect(memory.rememberedKeys('ahead')).toEqual({ keys: new Set(), expired: ['a.jpg'] });
+});
+
 it('remembers an upload for fifteen minutes and an acceptance for two', () => {
   vi.useFakeTimers();
   memory.recordInFlight('adobe', ['A.jpg', 'again.jpg', 'settled.jpg']);

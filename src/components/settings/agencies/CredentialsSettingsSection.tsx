@@ -150,7 +150,7 @@ function AdobeForm(): ReactElement {
       <Note>{t(`credentials.adobe.${usesWebsite ? 'sftpDisabledByBrowserUpload' : 'uploadsNeedSftp'}`)}</Note>
       <Buttons>
         <SaveCredentialsButton edits={edits} />
-        <SftpInfoButton hasPortalLogin={adobePortal.every(([key]) => edits.textOf(key))} />
+        <SftpInfoButton hasPortalLogin={adobePortal.every(([key]) => edits.textOf(key))} save={edits.save} />
         <TestButton
           agency="adobe"
           isUnsaved={edits.isUnsaved}

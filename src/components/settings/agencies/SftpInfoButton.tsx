@@ -17,8 +17,14 @@ const PANEL_WAIT_MS = 30_000;
 
 const openInBrowser = () => void window.open(ADOBE_UPLOAD_PAGE_URL, '_blank', 'noopener,noreferrer');
 
+interface SftpInfoButtonProps {
+  hasPortalLogin: boolean;
+  /** The server opens the page with the login that it has. */
+  save: () => Promise<void>;
+}
+
 /** Adobe makes the SFTP login itself, and shows it only on its own page. */
-export function SftpInfoButton({ hasPortalLogin }: { hasPortalLogin: boolean }): ReactElement {
+export function SftpInfoButton({ hasPortalLogin, save }: SftpInfoButtonProps): ReactElement {
   const { t } = useTranslation('settings');
   const [phase, setPhase] = useState<'idle' | 'reminding' | 'opening'>('idle');
   const [failure, setFailure] = useState<string>();
@@ -31,6 +37,7 @@ export function SftpInfoButton({ hasPortalLogin }: { hasPortalLogin: boolean }):
     if (!openAdobeSftpPanel) return openInBrowser();
     const signal = request.begin();
     try {
+      await save();
       await unlockPortals(['adobe']);
       const { outcome } = await within(PANEL_WAIT_MS, openAdobeSftpPanel());
       if (outcome === 'timeout') throw new Error(t('credentials.adobe.showSftpInfoTimedOut'));

@@ -88,6 +88,29 @@ it('stores a pasted name without its blanks, and a password as it is', async () 
   );
 });
 
+it('opens the page with the SFTP login as the account that was just typed', async () => {
+  const stored: Record<string, unknown> = {};
+  const opensAs = vi.fn();
+  vi.stubGlobal('desktopAPI', { openAdobeSftpPanel: async () => opensAs({ ...stored }) });
+  const put: Route = async ({ value }, { pathname }) => {
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    stored[pathname.split('/').at(-1)!] = value;
+    return {};
+  };
+  showCredentials({}, { '*': put });
+  const adobe = card('Adobe Stock');
+  fireEvent.change(adobe.getByLabelText('Portal Email'), { target: { value: 'new@a.b' } });
+  fireEvent.change(adobe.getByLabelText('Portal Password'), { target: { value: 'secret' } });
+  fireEvent.click(adobe.getByText('Show my SFTP info'));
+  fireEvent.click(await screen.findByText('Continue'));
+  await waitFor(() =>
+    expect(opensAs).toHaveBeenCalledExactlyOnceWith({
+      adobestock_email: 'new@a.b',
+      adobestock_pass: 'secret',
+    }),
+  );
+});
+
 it.each<[string, string, Route, string]>([
   [
     'Adobe Stock',

@@ -4,6 +4,7 @@ import { assertBackfillSane, parseAdobeInsightsTable } from './insights-table';
 test.each([
   ['April 1, 2026', 'whatever', '$1,234.56', [{ period: '2026-04', amount: 1234.56 }]],
   ['', ' DECEMBER 2025 ', 'US$7', [{ period: '2025-12', amount: 7 }]],
+  ['April 1, 2026', '', '-$2.64', [{ period: '2026-04', amount: -2.64 }]],
   ['', 'Apr 2026', '$7', []],
   ['April 1, 2026', '', '$0.00', []],
   ['April 1, 2026', '', 'Pending', []],

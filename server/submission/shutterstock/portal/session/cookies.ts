@@ -9,7 +9,7 @@ import {
   setLiveCookies,
 } from '../../../browser/cookies';
 import { isLoginPage } from '../../../browser/login-page';
-import { PROFILE_DIRS } from '../../../browser/profiles';
+import { isDiscarded, PROFILE_DIRS } from '../../../browser/profiles';
 import { logSS } from '../log';
 import { PORTAL_URLS } from '../urls';
 
@@ -26,7 +26,7 @@ export function isShutterstockSessionWarm(): boolean {
     typeof cookie.expires === 'number' &&
     cookie.expires > Date.now() / 1000;
   try {
-    return readSavedCookies(PROFILE).some(isLive);
+    return !isDiscarded(PROFILE) && readSavedCookies(PROFILE).some(isLive);
   } catch {
     return false;
   }

@@ -39,7 +39,7 @@ export function scrapeShutterEarningsHistory(
       if (!figures) throw new Error(`Shutterstock gave no figures for ${period}`);
       isOpened = true;
       const { earnings, downloads } = figures;
-      if (earnings <= 0 && downloads <= 0 && !keepEmpty.includes(period)) continue;
+      if (earnings === 0 && downloads === 0 && !keepEmpty.includes(period)) continue;
       const rawData = JSON.stringify({ year, month, earnings, downloads });
       rows.push(shutterRow({ period, amount: Math.round(earnings * 100) / 100, downloads, rawData }));
     }

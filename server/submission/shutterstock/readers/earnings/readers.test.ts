@@ -34,7 +34,12 @@ test.each([
   ['that says null', {}, [MONTH, { text: '{"earnings":null}' }, MONTH], 'no figures for 2012-06'],
   ['for every month', {}, [NOT_FOUND, NOT_FOUND, NOT_FOUND], 'no figures for any month'],
   ['for the first month of a fetch', { first: '2012-06' }, [NOT_FOUND, MONTH], 'no figures for 2012-06'],
-  ['for none, though nothing was earned', {}, Array(3).fill({ text: '{"earnings":0}' }), []],
+  [
+    'for none, though nothing was earned but a refund made',
+    {},
+    [0, -2.64, 0].map((earnings) => ({ text: JSON.stringify({ earnings }) })),
+    ['2012-06'],
+  ],
 ])('an answer without figures %s', async (_, range, answers, expected) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2012-07-15T12:00Z') });
   const left = answers.map((answer) => ({ status: 200, ...answer }));

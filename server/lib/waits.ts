@@ -91,7 +91,7 @@ export function createAwakeClock(longestMs: number): () => number {
   let askedAt = Date.now();
   return () => {
     const now = Date.now();
-    awakeMs += Math.min(now - askedAt, longestMs);
+    awakeMs += Math.max(0, Math.min(now - askedAt, longestMs));
     askedAt = now;
     return awakeMs;
   };

@@ -234,7 +234,7 @@ describe('a run', () => {
     expect((await run(['IMG_1.jpg'])).summary.sent).toEqual(['IMG_1.jpg']);
   });
 
-  it('never deletes the photo that was sent under a name before names shifted', async () => {
+  it.each(['stays', 'is deleted'])('never deletes what it has of a renamed photo that %s', async (fate) => {
     const [first, next] = titled('IMG_1.jpg', 'IMG_2.jpg') as [string, string];
     appendFileSync(at(next), 'the larger one');
     agency.state.slow = [first];
@@ -244,6 +244,7 @@ describe('a run', () => {
       { oldPath: at(next), newName: first },
     ];
     expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    if (fate === 'is deleted') await post('/api/files/delete', { files: [at('IMG_0.jpg')] });
     expect((await run([first])).summary.failed).toEqual([first]);
     expect(agency.seen('DELE')).toEqual([]);
   });

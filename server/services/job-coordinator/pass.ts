@@ -43,7 +43,7 @@ let isWanted = false;
 let willGoOn = false;
 let retry: NodeJS.Timeout | undefined;
 
-/** These, and no others any more. */
+/** Takes the place of the last list: a job that is not named any more may start. */
 export function holdBackJobs(ids: readonly string[]): void {
   heldBack = new Set(ids);
 }

@@ -86,7 +86,7 @@ export function discardInterruptedJobs(): number {
   return ids.length + requests;
 }
 
-/** These, and no others any more. None of them starts before the answer. */
+/** From now on the user is asked about these jobs alone. None of them starts before the answer. */
 function askAbout(jobs: Job[]): void {
   interrupted = jobs;
   holdBackJobs(jobs.map(({ id }) => id));

@@ -426,6 +426,27 @@ test.each<[string, string[]]>([
     'is deleted, and its folder renamed',
     ['Explorer moves A/1 to Away/1', 'Corvalo renames A to C', 'Seconds pass', 'Camera brings C/1'],
   ],
+  [
+    'is deleted, and its folder gets a name at which another one had just come',
+    [
+      'Camera brings D/1',
+      'Explorer moves D to C',
+      'Explorer moves A/1 to Away/1',
+      'Corvalo renames A to D',
+      'Seconds pass',
+      'Camera brings D/1',
+    ],
+  ],
+  [
+    'is deleted, and another folder takes the place of its own',
+    [
+      'Explorer moves A/1 to Away/1',
+      'Explorer moves A to C',
+      'Corvalo renames B to A',
+      'Seconds pass',
+      'Explorer moves Away/1 to C/1',
+    ],
+  ],
   ['is changed and keeps its date', ['Editor changes A/1', 'Seconds pass', 'Explorer moves A/1 to C/1']],
 ])('all that is known of a clip stays with it when it %s', async (_, steps) => {
   await playFixedHistory(begin, steps);

@@ -1,5 +1,6 @@
 import { constants, type Stats } from 'node:fs';
-import { access, chmod, chown, realpath, stat } from 'node:fs/promises';
+import { access, chmod, chown, open, realpath, rename, stat } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import { copyFinderMarks } from '../../lib/finder-marks';
 import { reachDisk } from '../../lib/reach-disk';
 import { renameWithRelease } from '../../lib/rename-with-release';
@@ -39,7 +40,21 @@ export async function replaceOriginalFile(draft: string, filePath: string, origi
 export async function takePlaceOf(filePath: string, draft: string, original: FileState): Promise<void> {
   await copyFinderMarks(filePath, draft);
   await assertUnchanged(filePath, original);
-  await renameWithRelease(draft, filePath);
+  await renameWithRelease(draft, filePath).catch(async (error) => {
+    // Linux may delete a photo on a Windows share, instead of replacing it, because a program has it open. The draft is
+    // all that is left then, so it gets a name of its own.
+    const { dir, name, ext } = parse(filePath);
+    const ownPlace = join(dir, `${name}_${Date.now()}${ext}`);
+    if (isMissing(error) || (await isGone(filePath))) await rename(draft, ownPlace).catch(() => {});
+    throw error;
+  });
+}
+
+const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
+
+/** Opens the file, for systems remember for seconds what was on a share. */
+async function isGone(path: string): Promise<boolean> {
+  return open(path).then((file) => file.close().then(() => false), isMissing);
 }
 
 export async function assertUnchanged(filePath: string, original: FileState): Promise<void> {
@@ -53,7 +68,10 @@ export async function assertUnchanged(filePath: string, original: FileState): Pr
 export async function copyPermissions(draft: string, { uid, gid, mode }: Stats): Promise<Stats> {
   const result = await stat(draft);
   // Mostly it has them already, and these would take as long as the rest.
-  if (result.uid !== uid || result.gid !== gid) await chown(draft, uid, gid).catch(() => {});
+  if (result.uid !== uid || result.gid !== gid) {
+    // Only the system's owner may give a file to another person. The group still lets others open it.
+    await chown(draft, uid, gid).catch(() => chown(draft, result.uid, gid).catch(() => {}));
+  }
   if ((result.mode ^ mode) & 0o777) await chmod(draft, mode & 0o777).catch(() => {});
   return result;
 }

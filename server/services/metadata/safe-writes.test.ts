@@ -1,5 +1,5 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { access, type FileHandle, open } from 'node:fs/promises';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { access, type FileHandle, open, rename } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -8,6 +8,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { shutdownExifTool } from '../media/exiftool-client';
 import { replaceOriginalFile } from '../media/replace-original';
 import { closeDatabase } from '../storage/database';
+import { readMetadata } from './embedded/embedded-import';
 import { writeMetadata } from './embedded/exiftool-writer';
 import { EMPTY_DATA, updateFolderData } from './folder-data';
 
@@ -61,6 +62,21 @@ test.each([
   expect(readFileSync(at(name)).equals(before)).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(['clip.mp4', 'data.txt', 'photo.jpg']);
 });
+
+test.each(['ENOENT', 'EACCES'])(
+  'a photo outlives a share that deletes it instead of replacing it (%s)',
+  async (code) => {
+    vi.mocked(rename).mockImplementationOnce(async (_, photo) => {
+      rmSync(photo);
+      throw Object.assign(new Error(code), { code });
+    });
+    await expect(writeMetadata(at('photo.jpg'), { title: 'New' })).rejects.toThrow(code);
+    const left = readdirSync(folder).filter((name) => /^photo_\d+\.jpg$/.test(name));
+    expect(left).toHaveLength(1);
+    expect(await readMetadata(at(left[0]!))).toMatchObject({ title: 'New' });
+    renameSync(at(left[0]!), at('photo.jpg'));
+  },
+);
 
 test('a photo that is locked in Finder says so', async () => {
   vi.mocked(access).mockRejectedValueOnce(Object.assign(new Error('EPERM'), { code: 'EPERM' }));

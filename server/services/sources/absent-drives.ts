@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /**
@@ -38,6 +38,44 @@ async function mountPointsIn(table: string): Promise<string[]> {
     if (device.startsWith('#') || !/^\/./.test(mountPoint) || type === 'autofs') return [];
     return resolve(mountPoint.replace(/\\([0-7]{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8))));
   });
+}
+
+/** Folders that once lay on another disk than the folder around them. */
+const drivePlaces = new Set<string>();
+
+/**
+ * Whether a drive has gone that was seen at the folder or above it since the program began, however it was mounted. What
+ * came to the empty folder that it leaves would be hidden as soon as it is back. Only a clear answer counts: a share that
+ * does not answer may still be there.
+ */
+export async function hasLostDrive(folder: string): Promise<boolean> {
+  // There the place goes with the drive.
+  if (process.platform === 'win32') return false;
+  const places = withFoldersAround(await realPlaceOf(folder));
+  const devices = await Promise.all(places.map(deviceOf));
+  for (const [index, place] of places.entries()) {
+    const [device, deviceAround] = [devices[index], devices[index + 1]];
+    if (device === undefined || deviceAround === undefined) continue;
+    if (device === deviceAround && drivePlaces.has(place)) return true;
+    if (device !== deviceAround) {
+      drivePlaces.add(place);
+      return false;
+    }
+  }
+  return false;
+}
+
+function withFoldersAround(folder: string): string[] {
+  const around = dirname(folder);
+  return around === folder ? [folder] : [folder, ...withFoldersAround(around)];
+}
+
+/** The dot is a look into the folder, for which an automounter brings the drive. */
+async function deviceOf(folder: string): Promise<number | undefined> {
+  return stat(`${folder}/.`).then(
+    ({ dev }) => dev,
+    () => undefined,
+  );
 }
 
 /** Folders on an absent drive do not exist, so links are followed as far as there is something. */

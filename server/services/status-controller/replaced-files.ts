@@ -57,7 +57,7 @@ export function noteClipFacts(path: string, { creationTime, duration }: ClipFact
   if (!duration) {
     if (!stored?.duration) return;
     beforeWriting.set(path, { ...stored, since: Date.now() });
-    // While the time of the old one still counts among them.
+    // Notes the times in this folder while that of the old clip is still among them.
     timesBefore(dirname(path));
     return;
   }

@@ -83,9 +83,9 @@ interface UploadRow {
  * For a file that is gone: its copy stays at the agency or own server. No later file of that name may pass for it, or
  * replace it. Tells how many records there were.
  */
-export function keepUploadsOfDeleted(filePath: string): number {
+export function keepUploadsOfDeleted(filePath: string, number?: number): number {
   const keep = prepared('UPDATE OR REPLACE untracked_uploads SET file_path = ? WHERE file_path = ?');
-  return keep.run(placeOfDeleted(filePath), filePath).changes;
+  return keep.run(placeOfDeleted(filePath, number), filePath).changes;
 }
 
 /** One pass for all agencies and destinations, since every folder that is opened waits for it. */

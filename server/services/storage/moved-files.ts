@@ -4,8 +4,8 @@
  * be sent a second time, and would pass for the result of whichever file lies there now.
  */
 import { existsSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
-import { DELETED_FOLDER } from '../../../common/paths';
+import { basename, dirname, join, parse, relative, resolve } from 'node:path';
+import { DELETED_FOLDER, pathBeforeDeletion } from '../../../common/paths';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { pathKey } from '../../lib/path-key';
 
@@ -27,10 +27,8 @@ interface Departure {
   order: number;
   time: number;
   from: string;
-  /** None when the file was deleted. */
-  to?: string;
-  /** Of a deleted file. */
-  number?: number;
+  /** What was deleted has moved, too: see `placeOfDeleted`. */
+  to: string;
 }
 
 /** For a page that asks by a name which a run has just changed. */
@@ -101,13 +99,13 @@ export function isStillHeld(path: string): boolean {
 /** Of the last file that has left the path, if that was lately. */
 export function placeOfLastToLeave(path: string): string | undefined {
   const last = ownDepartures(path).at(-1);
-  return last?.to && follow(last.to, last.order);
+  return last && follow(last.to, last.order);
 }
 
-/** For each path that was left lately by a move: where the file or folder is now that had it. */
+/** For each path that was left lately: where the file or folder is now that had it. */
 export function recentMoves(): { from: string; to: string }[] {
   const all = [...departures.values()].flat();
-  return all.flatMap(({ from, to, order }) => (to ? [{ from, to: follow(to, order) }] : []));
+  return all.map(({ from, to, order }) => ({ from, to: follow(to, order) }));
 }
 
 /**
@@ -120,20 +118,23 @@ export function cameFromLibrary(path: string, madeMs: number): boolean {
 }
 
 /**
- * No file is there, so nothing about a deleted one reaches the next one of its name. With its number, nothing reaches
- * another deleted one of that name either, which may come back.
+ * No file is there, so nothing about a deleted one reaches the next one of its name. With its number it has a place of
+ * its own, where what is said of it waits in case it comes back. No folder that is moved takes that along.
  */
 export function placeOfDeleted(path: string, number?: number): string {
-  const folder = number === undefined ? DELETED_FOLDER : `${DELETED_FOLDER}-${number}`;
-  return join(dirname(path), folder, basename(path));
+  if (number === undefined) return join(dirname(path), DELETED_FOLDER, basename(path));
+  const { root } = parse(path);
+  return join(root, `${DELETED_FOLDER}-${number}`, relative(root, path));
 }
 
 export function isPlaceOfDeleted(path: string): boolean {
-  return basename(dirname(path)).replace(/-\d+$/, '') === DELETED_FOLDER;
+  return pathBeforeDeletion(path) !== path;
 }
 
 export function rememberMove(oldPath: string, newPath: string): void {
   remember(oldPath, newPath);
+  held = undefined;
+  rememberCopy(newPath);
   // Whoever shows the new path has read it of another file, or of none.
   tellOfFiles('files:came', [newPath]);
 }
@@ -143,35 +144,15 @@ export function rememberCopy(path: string): void {
 }
 
 export function rememberDeletion(path: string, number?: number): void {
-  remember(path, undefined, number);
+  remember(path, placeOfDeleted(path, number));
+  // Making the list anew takes a while beside a run of thousands, and "New files" forgets one file after the other.
+  if (held?.has(pathKey(path))) held = undefined;
 }
 
-/** Where the deletions stand that `leadOn` can tell apart. */
-export function lastDeparture(): number {
-  return count;
-}
-
-/**
- * A deleted file is back. Whoever holds it by the path that it had then finds it by way of `next`, which it leaves for
- * its new path. `before` is the last departure before its deletion: others of that path may be deleted, too.
- */
-export function leadOn(path: string, before: number, next: string): void {
-  const deletion = ownDepartures(path).find(({ order }) => order > before);
-  if (!deletion || deletion.to) return;
-  deletion.to = next;
-  held = undefined;
-}
-
-function remember(path: string, to?: string, number?: number): void {
+function remember(path: string, to: string): void {
   const [key, time] = [pathKey(path), Date.now()];
   if (Math.abs(time - sweptAt) > KEPT_MS) sweep(time);
-  departures.set(key, [
-    ...(departures.get(key) ?? []),
-    { order: ++count, time, from: resolve(path), to, number },
-  ]);
-  // Making the list anew takes a while beside a run of thousands, and "New files" forgets one file after the other.
-  if (to || held?.has(key)) held = undefined;
-  if (to) comings.set(pathKey(to), time);
+  departures.set(key, [...(departures.get(key) ?? []), { order: ++count, time, from: resolve(path), to }]);
   tellOfFiles('files:left', [path]);
 }
 
@@ -188,16 +169,15 @@ function sweep(now: number): void {
 
 function follow(path: string, after: number): string {
   const next = nextDeparture(path, after);
-  if (!next) return path;
-  return next.to ? follow(next.to, next.order) : placeOfDeleted(path, next.number);
+  return next ? follow(next.to, next.order) : path;
 }
 
 /** Its own, or with a folder above it. */
-function nextDeparture(path: string, after: number): Pick<Departure, 'order' | 'to' | 'number'> | undefined {
+function nextDeparture(path: string, after: number): Pick<Departure, 'order' | 'to'> | undefined {
   const own = ownDepartures(path).find(({ order }) => order > after);
   const above = dirname(path) === path ? undefined : nextDeparture(dirname(path), after);
   if (!above || (own && own.order < above.order)) return own;
-  return { order: above.order, to: above.to && join(above.to, basename(path)) };
+  return { order: above.order, to: join(above.to, basename(path)) };
 }
 
 /** Where the disk tells letter case apart, it may have been a case twin that left. */

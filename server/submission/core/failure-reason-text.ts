@@ -18,7 +18,7 @@ export function describeFailureForFeed(reason: FailureReason, agencyName?: strin
       return `Did not appear on ${agencyName || 'Shutterstock'} in time`;
     case 'metadata-excluded':
       return reason.detail || 'Metadata could not be repaired';
-    // Only one agency's run finds the causes from here on.
+    // Only Shutterstock's run finds the causes from here on, so the texts may name it.
     case 'over-keyword-cap':
       return 'More than 50 keywords';
     case 'not-submitted':

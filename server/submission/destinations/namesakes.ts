@@ -1,5 +1,6 @@
 import { open, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
+import { pathBeforeDeletion } from '../../../common/paths';
 import { pathKey } from '../../lib/path-key';
 import { checkSourceFor } from '../../services/sources/source-probe';
 import { type SentFile, sentUnderName } from '../../services/status-controller/upload-records';
@@ -42,7 +43,8 @@ export async function isCopyOfNamesake(folder: string, name: string, size: numbe
   if (others.length === 0) return false;
   const hasOwnSize = (await sizeOf(path)) === size;
   const isCopyOf = async (other: SentFile) => {
-    const source = await checkSourceFor(other.path, { emptyIsAway: true });
+    // The place of a deleted one lies in no workspace, but on the same drive.
+    const source = await checkSourceFor(pathBeforeDeletion(other.path), { emptyIsAway: true });
     const sizeNow = source && source.state !== 'ok' ? undefined : await sizeOf(other.path);
     // Another program may have sent it anew, with other texts.
     if (![other.size ?? sizeNow ?? size, sizeNow].includes(size)) return false;

@@ -18,8 +18,8 @@ const WANTS_ENCRYPTION = /encrypt|\b(TLS|SSL)\b/i;
 const SSH_AUTH_FAILED = /All configured authentication methods failed/i;
 const SSH_HANDSHAKE_TIMEOUT = /Timed out while waiting for handshake/i;
 const SFTP_NO_SUCH_FILE = 2;
-/** The FTP reply. */
-const TOO_MANY_CONNECTIONS = 421;
+/** The FTP reply. Some servers count only at the login, and answer with the code of a refused password. */
+const TOO_MANY_CONNECTIONS = /^421\b|already connected/i;
 /** The FTP client gives no code for a server that hangs up without a word, as proxies do while it starts anew. */
 const HUNG_UP = /^Server (sent FIN packet|closed connection) unexpectedly/;
 
@@ -78,6 +78,6 @@ export function classifySftpError(error: unknown): ConnectFailureKind {
 /** Of a connect: the line is away, or the server still counts connections that broke with it. */
 export function mayPass(error: unknown): boolean {
   const kinds = [classifyFtpError(error), classifySftpError(error)];
-  if (kinds.includes('unreachable') || HUNG_UP.test(ftpMessage(error))) return true;
-  return errorCode(error) === TOO_MANY_CONNECTIONS;
+  const text = ftpMessage(error);
+  return kinds.includes('unreachable') || HUNG_UP.test(text) || TOO_MANY_CONNECTIONS.test(text);
 }

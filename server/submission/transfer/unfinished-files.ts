@@ -40,7 +40,7 @@ async function findUnfinishedClips(folder: string, names: readonly string[]): Pr
 }
 
 /** The same for each file when its turn comes, which mostly takes no time: a clip's first look is had at once. */
-export function watchFiles(paths: readonly string[]): (path: string) => Promise<boolean> {
+export function createUnfinishedCheck(paths: readonly string[]): (path: string) => Promise<boolean> {
   const startedAt = Date.now();
   const first = new Map(paths.filter(isVideoFile).map((path) => [path, look(path)]));
   return async (path) => {

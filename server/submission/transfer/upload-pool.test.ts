@@ -392,6 +392,10 @@ describe('FTP', () => {
 
   it.each([
     ['still counts the connections that broke', '421 Too many'],
+    [
+      'counts them at the login',
+      '530 Sorry, the maximum number of clients (4) from your host are already connected.',
+    ],
     ['hangs up without a word', 'drop'],
   ])('waits while the server %s', async (_, answer) => {
     const { server, upload } = await meet('plain');

@@ -5,7 +5,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { cleanupCutFiles, inSendOrder } from './remote-cut-cleanup';
 import { ftpMessage } from './transfer-error-kinds';
 import type { Transport, UploadConnection } from './transport';
-import { watchFiles } from './unfinished-files';
+import { createUnfinishedCheck } from './unfinished-files';
 import {
   type AbortMode,
   ALL_CONNECTIONS_REJECTED_ERROR,
@@ -39,7 +39,7 @@ export async function runUploadPool(
     maxRetries,
     transport,
     onProgress,
-    isUnfinished: watchFiles(paths),
+    isUnfinished: createUnfinishedCheck(paths),
     queue: [...paths],
     succeeded: [],
     failed: [],

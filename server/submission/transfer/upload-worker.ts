@@ -207,7 +207,8 @@ async function reconnect(worker: Worker, reason: string): Promise<void> {
   const { transport, signal, logTag, abortMode } = pool;
   debugLog(logTag, `${transport.word} worker reconnecting after error: ${reason}`);
   await disconnect(worker);
-  // Only where the file in flight is then looked for does the first try go on after Stop.
+  // Stop ends the tries. Only with "cut-then-check" the first one is still made, to look whether the file in flight has
+  // arrived.
   for (let stop = abortMode === 'cut-then-check' ? undefined : signal; !stop?.aborted; stop = signal) {
     const opening = transport.open();
     try {

@@ -13,6 +13,7 @@ import { copyDoubt } from '../../status-controller/replaced-files';
 import { rememberCopy } from '../../storage/moved-files';
 import { copyFile, deleteFile, isTaken } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
+import { letRawEditsFollow } from './raw-edits';
 
 /** Copies files into a folder, each under a free name. The index learns of most from the watcher. */
 export async function copyFiles(files: readonly string[], folder: string): Promise<FileCopyResult> {
@@ -35,6 +36,7 @@ async function copyInto(folder: string, file: string): Promise<string> {
     await deleteFile(target);
     throw error;
   });
+  await letRawEditsFollow(file, target, true);
   return target;
 }
 

@@ -1,4 +1,4 @@
-import { rename, stat, unlink } from 'node:fs/promises';
+import { stat, unlink } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import type {
   FileDeleteResult,
@@ -32,12 +32,21 @@ import { forgetInJobs } from '../records/rekey-jobs';
 import { isKnown } from '../records/unseen-files';
 import { maybeStampVideoDate } from './file-import';
 import { carryOutRename, planRename } from './file-rename';
-import { deleteFile, isSameEntry, isTaken, moveFile, renameFile } from './file-transfer';
+import {
+  deleteFile,
+  isSameEntry,
+  isTaken,
+  moveFile,
+  removeOriginal,
+  renameEntry,
+  renameFile,
+} from './file-transfer';
 import {
   findAvailablePath,
   isTakenPlace,
   letOthersLeave,
   numberedPath,
+  refuseLostDrive,
   reserving,
   takenError,
 } from './free-places';
@@ -217,6 +226,7 @@ export function relocate(
     refuseWhileMoving(from);
     refuseWhileMoving(dirname(to));
     return reserving(to, from, async () => {
+      await refuseLostDrive(to, 'is coming');
       const atOld = await isShared(from);
       // When only letter case changes, the same others lie beside both names.
       const isSameName = dirname(from) === dirname(to) && rowForm(from) === rowForm(to);
@@ -247,13 +257,14 @@ async function letRowsFollow(
 ): Promise<void> {
   let haveFollowed = false;
   try {
+    await refuseLostDrive(to, 'has come');
     getDb().transaction(() => {
       move.arrived();
       updateFileRows(from, to, caseTwins);
     })();
     haveFollowed = true;
     repointFileQueue(from, to, caseTwins);
-    if (brought === 'copied') await untilReleased(() => unlink(from));
+    if (brought === 'copied') await removeOriginal(from);
   } catch (error) {
     await putBack(from, to, brought);
     if (haveFollowed) takeRowsBack(from, to, caseTwins);
@@ -264,7 +275,7 @@ async function letRowsFollow(
 
 async function putBack(from: string, to: string, brought: Brought): Promise<void> {
   if (brought === 'copied') await untilReleased(() => unlink(to));
-  else if (pathKey(from) === pathKey(to)) await untilReleased(() => rename(to, from));
+  else if (pathKey(from) === pathKey(to)) await renameEntry(to, from);
   else await renameFile(to, from);
 }
 

@@ -1,10 +1,8 @@
-import { rename } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { sanitizeFilename, splitExtension } from '../../../../common/library/file-names';
 import { normalizePathsEqual } from '../../../../common/paths';
-import { untilReleased } from '../../../lib/rename-with-release';
 import { cleanName } from '../../../lib/usable-names';
-import { isSameEntry, isTaken, renameFile } from './file-transfer';
+import { isSameEntry, isTaken, renameEntry, renameFile } from './file-transfer';
 import { findAvailablePath, isTakenPlace } from './free-places';
 
 export interface RenamePlan {
@@ -39,7 +37,7 @@ export async function planRename(
 }
 
 export async function carryOutRename(oldPath: string, { newPath, isSameFile }: RenamePlan): Promise<void> {
-  if (isSameFile) return untilReleased(() => rename(oldPath, newPath));
+  if (isSameFile) return renameEntry(oldPath, newPath);
   await renameFile(oldPath, newPath).catch((error) => {
     throw isTaken(error) ? new Error(takenText(basename(newPath))) : error;
   });

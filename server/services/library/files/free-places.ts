@@ -1,8 +1,10 @@
+import { rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
 import { pathKey } from '../../../lib/path-key';
-import { isDriveAway } from '../../sources/absent-drives';
+import { hasLostDrive, isDriveAway } from '../../sources/absent-drives';
 import { isHeld } from '../../sources/index-gate';
+import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { hasCaseTwin, rowForm } from '../records/case-twins';
 import { keepDeleted } from '../records/deleted-outside';
 import { forgetLeftover } from '../records/rekey-file';
@@ -70,13 +72,28 @@ export async function letOthersLeave(path: string): Promise<void> {
 export async function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
   await letOthersLeave(path);
   return reserving(path, undefined, async () => {
+    await refuseLostDrive(path, 'is coming');
     if (isKnown(path) && (await isDriveAway(dirname(path)))) throw takenError(path);
     const isShared = isKnown(path) && (await hasCaseTwin(path));
     // Asked last, so that nothing can come in between.
     if ((await pathExists(path)) || (isHeld(dirname(path)) && isKnown(path))) throw takenError(path);
     forgetLeftover(path, isShared);
-    return bring();
+    const result = await bring();
+    await refuseLostDrive(path, 'has come').catch(async (error) => {
+      await rm(path, { force: true });
+      throw error;
+    });
+    return result;
   });
+}
+
+/**
+ * To be asked before a file comes to this path, and once more when it has come, since it has to go back when its drive has
+ * gone meanwhile. A file that is not to be seen then has reached the drive before.
+ */
+export async function refuseLostDrive(path: string, file: 'is coming' | 'has come'): Promise<void> {
+  if (!(await hasLostDrive(dirname(path)))) return;
+  if (file === 'is coming' || (await pathExists(path))) throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
 }
 
 /**

@@ -8,7 +8,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { link } from 'node:fs/promises';
+import { link, stat, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -21,7 +21,8 @@ import { getEditableMetadata } from '../../metadata/metadata-index';
 import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
-import { renameFolder } from '../folders/folder-transfer';
+import { createFolder } from '../folders/folder-edits';
+import { moveFolder, renameFolder } from '../folders/folder-transfer';
 import { copyFiles } from './file-copies';
 import { importFiles } from './file-import';
 import { deleteFiles, moveFiles, renameFiles } from './file-operations';
@@ -29,6 +30,7 @@ import { copyFile } from './file-transfer';
 import { findAvailablePath, replaceAt } from './free-places';
 
 vi.mock('node:fs/promises', { spy: true });
+const system = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
 let root: string;
 const at = (path: string) => join(root, path);
@@ -312,6 +314,56 @@ test('what a raw converter keeps beside a raw file never meets another photo', a
     { '2.old.xmp': 'of 2' },
     { '1.xmp': 'of 4', '2.xmp': 'of 3', '3.xmp': 'of 1', '3.old.xmp': 'of one that is gone' },
   ]);
+  await copyFiles([at('old/1.NEF'), at('old/2.dng')], at('new'));
+  expect(edits('new')).toEqual({ '1.xmp': 'of 4', '2.xmp': 'of 3', '2.old.xmp': 'of 2' });
+});
+
+test.skipIf(process.platform === 'win32')('nothing comes to the empty place of a lost drive', async () => {
+  let isThere = true;
+  vi.mocked(stat).mockImplementation(async (path, options) => {
+    const stats = await system.stat(path, options);
+    return path === `${at('new')}/.` && isThere ? Object.assign(stats, { dev: -1 }) : stats;
+  });
+  onTestFinished(() => void [stat, link].forEach((request) => void vi.mocked(request).mockReset()));
+  const photo = addPhoto('old/x.jpg', 'mine');
+  const bringing = [
+    () => upload(photo, 'new'),
+    () => copyFiles([photo], at('new')),
+    () => moveFiles([photo], at('new')),
+  ];
+  const refused = { errors: [{ error: 'Source folder unavailable' }] };
+  for (const bring of bringing) {
+    isThere = true;
+    vi.mocked(link).mockImplementation(async (from, to) => {
+      isThere = false;
+      linkSync(from, to);
+    });
+    expect(await bring()).toMatchObject(refused);
+  }
+  describeFile('new/x.jpg', 'on the drive');
+  for (const bring of bringing) expect(await bring()).toMatchObject(refused);
+  for (const change of [() => createFolder(at('new'), 'Trip'), () => moveFolder(at('old'), at('new'))]) {
+    expect((await change()).refusal?.code).toBe('folders.sourceUnavailable');
+  }
+  expect([readdirSync(at('new')), known('old/x.jpg'), known('new/x.jpg')]).toEqual([
+    [],
+    ['mine', 'mine'],
+    ['on the drive', 'on the drive'],
+  ]);
+
+  // What was renamed on the drive right before that went has its new name there.
+  isThere = true;
+  const renamed = { oldPath: addPhoto('new/y.jpg', 'renamed'), newPath: at('new/z.jpg') };
+  vi.mocked(link).mockReset();
+  vi.mocked(unlink).mockImplementationOnce(async () => {
+    isThere = false;
+    for (const name of readdirSync(at('new'))) rmSync(at(`new/${name}`));
+  });
+  expect(await renameFiles([{ oldPath: renamed.oldPath, newName: 'z.jpg' }])).toEqual({
+    renamed: [renamed],
+    errors: [],
+  });
+  expect(known('new/z.jpg')).toEqual(['renamed', 'renamed']);
 });
 
 test('finds the first free name', async () => {

@@ -8,6 +8,7 @@ import type { EnrichedFile } from '../../../../common/library/records';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteTransit } from '../../../submission/core/same-name/in-transit';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
+import { updateVideoInfo } from '../../media/stored-video-info';
 import { saveCacheEntry } from '../../media/thumbnail-cache';
 import { resolveShootDatesForFiles } from '../../metadata/dates/shoot-date-resolution';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
@@ -180,10 +181,16 @@ it('nothing is asked any more about what an agency has got, nor while it is on i
 
 it.each([
   ['a new clip', { creationTime: '2026-08-02T10:00:00.000000Z', duration: 7 }, ['a.mp4']],
+  [
+    'a new clip whose length is checked at once',
+    { creationTime: '2026-08-02T10:00:00.000000Z', duration: 7 },
+    ['a.mp4'],
+    true,
+  ],
   ['one that was cut', { creationTime: '2026-08-01T10:00:00.000000Z', duration: 7 }, []],
   ['one that was cut and exported just now', { creationTime: new Date().toISOString(), duration: 7 }, []],
   ['one that was encoded anew', { creationTime: '2026-08-02T10:00:00.000000Z', duration: 9.02 }, []],
-])('%s in the place of another', async (_, video, expected) => {
+])('%s in the place of another', async (_, video, expected, isChecked = false) => {
   writeFileSync(at('a.mp4'), 'clip');
   const entry = { key: at('a.mp4'), sourceMtime: 1, thumbPath: '' };
   saveMetadataCache(at('a.mp4'), 0, { ...(await readMetadata(at('a.mp4'))), title: 'Old clip' });
@@ -191,6 +198,7 @@ it.each([
   // A clip that is half there tells nothing.
   await saveCacheEntry({ ...entry, video: {} });
   expect(await asked()).toEqual([]);
+  if (isChecked) updateVideoInfo(at('a.mp4'), video);
   await saveCacheEntry({ ...entry, video });
   expect(await asked()).toEqual(expected);
 });

@@ -4,7 +4,7 @@ import { getMediaType, LIBRARY_EXTENSIONS } from '../../../../common/library/med
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { deleteFile, isSameEntry, moveFile, pathExists } from './file-transfer';
+import { copyFile, deleteFile, isSameEntry, moveFile, pathExists } from './file-transfer';
 import { findAvailablePath } from './free-places';
 
 /*
@@ -14,7 +14,7 @@ import { findAvailablePath } from './free-places';
 
 const isRaw = (extension: string) => getMediaType(extension) === 'raw';
 
-/** The library does not show the later ones. Their edits are theirs all the same. */
+/** The library does not show the kinds that are added here. Their edits must stay with them all the same. */
 const RAW_EXTENSIONS = [
   ...LIBRARY_EXTENSIONS.filter(isRaw),
   ...['.raf', '.pef', '.srw', '.nrw', '.rwl', '.3fr', '.fff', '.iiq', '.x3f', '.gpr', '.crw'],
@@ -22,9 +22,9 @@ const RAW_EXTENSIONS = [
 
 /**
  * To be called when a file has come to its new place, and before another may come to the old one. Never fails: edits that
- * cannot follow stay where they are, and the next raw file there does not get them.
+ * cannot follow stay where they are, and the next raw file there does not get them. A copy gets a copy of them.
  */
-export async function letRawEditsFollow(from: string, to: string): Promise<void> {
+export async function letRawEditsFollow(from: string, to: string, isCopy = false): Promise<void> {
   const [own, place] = [withExtension(from, '.xmp'), withExtension(to, '.xmp')];
   // Only the letter case of the name or its extension has changed.
   if (!isRaw(splitExtension(basename(to)).extension) || (await isSameEntry(own, place))) return;
@@ -34,7 +34,9 @@ export async function letRawEditsFollow(from: string, to: string): Promise<void>
       const nameForOld = basename(withExtension(place, '.old.xmp'));
       await bring(place, await findAvailablePath(dirname(place), nameForOld));
     }
-    if ((await pathExists(own)) && !(await hasOtherRaw(from))) await bring(own, place);
+    if (!(await pathExists(own))) return;
+    if (isCopy) await copyFile(own, place);
+    else if (!(await hasOtherRaw(from))) await bring(own, place);
   } catch (error) {
     debugError('files', `The edits of "${from}" could not follow it to "${to}": ${errorText(error)}`);
   }

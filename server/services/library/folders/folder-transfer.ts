@@ -1,15 +1,18 @@
-import { lstat, rename } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { SOURCE_UNAVAILABLE_CODE } from '../../../../common/api-error';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow, pathKey } from '../../../lib/path-key';
-import { isLockError, untilReleased } from '../../../lib/rename-with-release';
+import { isLockError } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
-import { isDriveAway } from '../../sources/absent-drives';
+import { inTurns } from '../../../lib/turns/in-turns';
+import { hasLostDrive, isDriveAway } from '../../sources/absent-drives';
 import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
+import { renameEntry } from '../files/file-transfer';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
+import { keepDeleted } from '../records/deleted-outside';
 import { findNewNames } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { countFolderPathRows } from '../records/rekey-folder';
@@ -89,6 +92,8 @@ type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 async function relocateFolder(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // What has left the folder, or an earlier one at its new place, would not be found again.
   await followLast();
+  const isLost = await hasLostDrive(dirname(to));
+  if (isLost) return refuse(503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE);
   if (await isDriveAway(to)) {
     // The rows of another folder would give way to those of this one.
     if (countFolderPathRows(to).total > 0) {
@@ -111,7 +116,10 @@ async function relocateFolder(operation: Operation, from: string, to: string): P
     // Where the disk ignores letter case, the folder may be asked for in another one than it is listed in.
     const caseTwins = { atOld: await createCaseTwinTest()(from), atNew: await hasCaseTwin(to, from) };
     const expect = countFolderPathRows(from, caseTwins.atOld);
-    const before = { isTypeShared, caseTwins, expect, replaced: await findReplaced(from, to) };
+    const replaced = await findReplaced(from, to);
+    // Another program may have taken them away a moment ago, and may bring them back.
+    for await (const ways of inTurns(replaced)) for (const way of ways) keepDeleted(join(to, way));
+    const before = { isTypeShared, caseTwins, expect, replaced };
     log(`${operation} start: ${route(from, to)} expected ${expect.total} row(s)`, expect.perTable);
     const move = beginMove(from, to);
     const result = await withFolderFree(from, to, async () => {
@@ -141,7 +149,7 @@ function possibleSpellings(folder: string): string[] {
 /** False when the two places lie on different drives. */
 async function renameOnDrive(from: string, to: string): Promise<boolean> {
   try {
-    await untilReleased(() => rename(from, to));
+    await renameEntry(from, to);
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EXDEV') return false;
@@ -163,7 +171,7 @@ async function rewriteDbOrCompensate(
   } catch (error) {
     const reason = errorText(error);
     try {
-      await untilReleased(() => rename(to, from));
+      await renameEntry(to, from);
       move.over();
     } catch (renameError) {
       // The note stays: the next start gives the rows their new paths.

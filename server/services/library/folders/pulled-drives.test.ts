@@ -251,6 +251,22 @@ test('the copy of a file on a drive that was pulled is taken back when it is bac
   expect([rows(), existsSync(at('target/1.jpg'))]).toEqual([photosIn('source/shoot'), false]);
 });
 
+test('a copy stays when its share breaks off while the original is deleted', async () => {
+  vi.mocked(rename).mockReset();
+  vi.mocked(link).mockRejectedValueOnce(failure('EXDEV'));
+  const [photo, ...others] = photosIn('source/shoot') as [string, string, string];
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    await real.unlink(path);
+    if (path === photo) throw failure('EIO');
+  });
+  expect((await moveFiles([photo], at('target'))).errors).toEqual([]);
+  expect([rows(), existsSync(photo), readdirSync(at('target'))]).toEqual([
+    [...others, at('target/1.jpg')],
+    false,
+    ['1.jpg'],
+  ]);
+});
+
 test('a folder in whose move the program is killed takes no types of a deleted one of its new name', async () => {
   const types = () => getDb().prepare('SELECT folder_path FROM folder_flags').pluck().all();
   getDb()

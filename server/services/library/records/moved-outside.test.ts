@@ -21,6 +21,7 @@ import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { commitBatch } from '../../status-controller';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
+import { recordDestinationUploads, sentUnderName } from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
 import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
 import { followingMoves } from '../../storage/moved-files';
@@ -32,6 +33,7 @@ import {
   queueFileAdd,
   queueFileDelete,
 } from '../watch/file-changes';
+import { updateFolderPathInDb } from './rekey-folder';
 
 const drive = vi.hoisted(() => ({ hangs: false, reads: 0 }));
 vi.mock('../../metadata/embedded/embedded-tags', async (importActual) => {
@@ -218,8 +220,10 @@ test('a deleted scan gives what was known of it to no other that looks the same,
   cpSync(at('Old/1.tif'), at('New/away.tif'), { preserveTimestamps: true });
   index(at('New/1.tif'));
   noteOfFiles('in-transit', 'shutterstock:1.tif', { absPath: at('Old/1.tif') });
+  recordDestinationUploads('0123456789', at('Old'), ['1.tif']);
   play('-Old/1.tif');
   await forgetVanished();
+  updateFolderPathInDb(at('Old'), at('Older'));
   await followAtOnce([at('New/1.tif')]);
   // Some program has changed nothing but its rights.
   queueFileAdd(at('New/1.tif'));
@@ -232,6 +236,7 @@ test('a deleted scan gives what was known of it to no other that looks the same,
   await drainFileChanges();
   expect(submitted()).toEqual({ 'Back/1.tif': 'Old/1.tif' });
   expect(listFileNotes('in-transit')).toMatchObject([{ note: { absPath: at('Back/1.tif') } }]);
+  expect(sentUnderName('0123456789', '1.tif').map(({ path }) => path)).toEqual([at('Back/1.tif')]);
 });
 
 const CAMERA = 'OLYMPUS DIGITAL CAMERA';
@@ -259,7 +264,7 @@ interface Exports {
   next?: Record<string, string>;
   text?: string;
   isAsked?: true;
-  /** Before the index has read them. */
+  /** Before the watcher has told of them. */
   isPressed?: true;
   expected: Record<string, string>;
 }
@@ -307,7 +312,7 @@ test.each<Exports>([
     await drainFileChanges();
     for (const [name, time] of Object.entries(next)) {
       await exportPhoto(name, time, text);
-      queueFileAdd(at(name));
+      if (!isPressed) queueFileAdd(at(name));
       if (isAsked) await readMetadata(at(name));
     }
     if (isAsked) getDb().exec('UPDATE image_metadata SET may_be_new = 1');
@@ -324,21 +329,29 @@ test.each<Exports>([
   },
 );
 
-test.each(['before', 'after'])(
-  'a photo that is exported anew while it is being submitted counts as submitted: stored %s it is back',
-  (moment) =>
+test.each([
+  ['exported anew', 'before', '1.jpg'],
+  ['exported anew', 'after', '1.jpg'],
+  ['taken to another folder', 'before', 'Back/1.jpg'],
+  ['taken to another folder', 'after', 'Back/1.jpg'],
+])(
+  'a photo that is %s while it is being submitted counts as submitted: stored %s it is back',
+  (_, moment, place) =>
     followingMoves('adobe', async () => {
       const store = () => commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
       await exportPhoto('1.jpg', '10:00:01');
       await readMetadata(at('1.jpg'));
+      mkdirSync(at('Back'));
+      cpSync(at('1.jpg'), at('Back/away'), { preserveTimestamps: true });
       play('-1.jpg');
       await drainFileChanges();
       if (moment === 'before') store();
-      await exportPhoto('1.jpg', '10:00:01');
-      queueFileAdd(at('1.jpg'));
+      if (place === '1.jpg') await exportPhoto(place, '10:00:01');
+      else renameSync(at('Back/away'), at(place));
+      queueFileAdd(at(place));
       await drainFileChanges();
       if (moment === 'after') store();
-      expect(Object.keys(submitted())).toEqual(['1.jpg']);
+      expect(Object.keys(submitted())).toEqual([place]);
     }),
 );
 
@@ -353,6 +366,7 @@ test('of two deleted photos of one name, each that is back gets its own marks an
   noteOfFiles('in-transit', 'shutterstock:1.jpg', { absPath: at('1.jpg') });
   await happens('-1.jpg');
   await happens('+', '10:00:02');
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * 3_600_000 });
   await followingMoves('adobe', async () => {
     await happens('-1.jpg');
     await happens('+', '10:00:01');

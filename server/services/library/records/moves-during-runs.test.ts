@@ -4,12 +4,12 @@ import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
-import { saveMetadataCache } from '../../metadata/metadata-index';
+import { numbersAt, saveMetadataCache } from '../../metadata/metadata-index';
 import { commitBatch } from '../../status-controller';
 import { recordProvenUploads } from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
 import { listFileNotes, noteOfFiles } from '../../storage/file-notes';
-import { followingMoves, placeNow, placeOfLastToLeave } from '../../storage/moved-files';
+import { followingMoves, placeNow, placeOfDeleted, placeOfLastToLeave } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { deleteFileRecordsFromDb, updateFilePathInDb } from './rekey-file';
 import { updateFolderPathInDb } from './rekey-folder';
@@ -58,11 +58,12 @@ test('what was noted of a deleted file does not reach the next one of its path',
   const notes = () => listFileNotes('getty-submit').map(({ note }) => note);
   const [gone, stays] = [{ absPath: at('a') }, { absPath: at('ab') }];
   play('+a');
+  const [number] = numbersAt([at('a')]);
   noteOfFiles('getty-submit', '7', { files: [gone, stays] });
   play('-b');
   expect(notes()).toEqual([{ files: [gone, stays] }]);
   play('-a +a');
-  expect(notes()).toEqual([{ files: [{ absPath: expect.stringMatching(/\.deleted-\d+.a$/) }, stays] }]);
+  expect(notes()).toEqual([{ files: [{ absPath: placeOfDeleted(at('a'), number) }, stays] }]);
 });
 
 test.each([
@@ -75,14 +76,17 @@ test.each([
   ['its folder is renamed after it has left', '', 'In/a>Done/a +In/a In/>Alps/', 'Done/a'],
   ['its successor is deleted', '', 'In/a>Done/a +In/a -In/a', 'Done/a'],
   ['the watcher reports its old path', '', 'In/a>In/b -In/a', 'In/b'],
-  ['it is deleted and another takes its name', '', '-In/a In/b>In/a', 'In/.deleted/a'],
+  ['it is deleted and another takes its name', '', '-In/a In/b>In/a', '-In/a'],
+  ['it is deleted, and its folder renamed', '', '-In/a In/>Alps/', '-In/a'],
   ['another had left its path before the run', 'In/a>Done/a +In/a', 'In/x>In/y', 'In/a'],
   ['its folder has the name of a renamed one', 'In/>Alps/ +In/a', 'In/a>In/b', 'In/b'],
 ])('a run finds its file when %s', async (_, before, during, expected) => {
   play(`+In/a ${before}`);
+  const [number] = numbersAt([at('In/a')]);
   await followingMoves('run', async () => {
     play(during);
-    expect(placeNow('run', at('In/a')).replace(/(?<=\.deleted)-\d+/, '')).toBe(at(expected));
+    const place = expected.startsWith('-') ? placeOfDeleted(at(expected.slice(1)), number) : at(expected);
+    expect(placeNow('run', at('In/a'))).toBe(place);
   });
 });
 

@@ -92,7 +92,7 @@ test('a deleted file leaves nothing but where it was sent, and takes nothing els
   addFile('/a/1.jpg.jpg', 'stays');
   deleteFileRecordsFromDb('/A/1.JPG');
   for (const table of TABLES) {
-    const sent = table === 'untracked_uploads' ? [placeOfDeleted('/A/1.JPG')] : [];
+    const sent = table === 'untracked_uploads' ? [placeOfDeleted('/A/1.JPG', 1)] : [];
     expect(paths(table)).toEqual([...sent, '/a/1.jpg.jpg']);
   }
   expect(paths('scheduled_submissions')).toHaveLength(2);

@@ -73,7 +73,7 @@ export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): 
   getDb().transaction(() => {
     if (known) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin, known.number));
     if (!hasCaseTwin) {
-      keepUploadsOfDeleted(filePath);
+      keepUploadsOfDeleted(filePath, known?.number);
       deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
       for (const { name, column } of FILE_PATH_TABLES) {
         // Its marks were counted.

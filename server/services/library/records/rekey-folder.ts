@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
@@ -5,6 +6,7 @@ import { repointAutoSubmitMarks } from './auto-submit-marks';
 import { type CaseTwins, rowForm } from './case-twins';
 import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
 import { rebaserOf } from './rebase';
+import { deleteFileRecordsFromDb } from './rekey-file';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
@@ -81,9 +83,10 @@ export function updateFolderRows(
     const rebase = rebaserOf(oldPath, newPath, caseTwins.atOld);
     getDb().transaction(() => {
       if (!caseTwins.atNew && rowForm(oldPath) !== rowForm(newPath)) {
+        for (const way of replaced) deleteFileRecordsFromDb(join(newPath, way));
         // All of them first: what a table has of a file tells which leftovers in the others it replaces.
         for (const table of FOLDER_PATH_TABLES) {
-          perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath, replaced);
+          perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath);
         }
         repointJobs(newPath, rebaserOf(newPath, placeOfDeleted(newPath)));
       }
@@ -112,12 +115,7 @@ export function repointFolderQueue(oldPath: string, newPath: string, { atOld, at
 }
 
 /** What is left of the files and folders that come now. Others that were there may lie on a drive that is away. */
-function discardLeftovers(
-  table: PathTable,
-  oldPath: string,
-  newPath: string,
-  replaced: readonly string[],
-): number {
+function discardLeftovers(table: PathTable, oldPath: string, newPath: string): number {
   const { name, column, perAgency, namesFolders, sharesPaths } = table;
   if (sharesPaths) return 0;
   const separator = separatorOf(oldPath);
@@ -140,9 +138,9 @@ function discardLeftovers(
          ${perAgency ? 'AND moving.agency = leftover.agency' : ''}
        ) OR EXISTS (
          SELECT 1 FROM image_metadata WHERE file_path = @from || ${file}
-       ) OR ${file} COLLATE NOCASE IN (SELECT value FROM json_each(@replaced))
+       )
      )`,
-  ).run({ from: from.start, to: to.start, toEnd: to.end, replaced: JSON.stringify(replaced) }).changes;
+  ).run({ from: from.start, to: to.start, toEnd: to.end }).changes;
   return discarded;
 }
 

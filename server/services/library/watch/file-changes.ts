@@ -139,13 +139,13 @@ export async function followAtOnce(
   missing: readonly string[] = [],
 ): Promise<void> {
   const vanished = [...vanishedNow(), ...missing];
-  const names = new Set(wanted.map(nameKey));
   if (vanished.length > 0) {
+    const names = new Set(wanted.map(nameKey));
     const isConcerned = (path: string) => isPerhapsFolder(path) || names.has(nameKey(path));
     const { gone, present } = await findGone(vanished.filter(isConcerned));
     await followMoved([...gone, ...(await findReplaced(present))], came.values(), names);
   }
-  await bringBack(came.values(), names);
+  await bringBack(came.values(), wanted);
 }
 
 /**
@@ -170,7 +170,10 @@ export function repointVanished(from: string, to: string): void {
   const rebase = rebaserOf(from, to);
   for (const path of vanishedNow()) {
     const moved = rebase(path);
-    if (moved) deletions.add(moved);
+    if (!moved) continue;
+    deletions.add(moved);
+    // The place was free, so what had come there earlier has left again.
+    came.delete(pathKey(moved));
   }
 }
 

@@ -53,6 +53,7 @@ vi.mock('../../sources/source-probe', async (importOriginal) => {
   return {
     probeSourceRoot: stateOf,
     lastKnownState: (root: string) => (unplugged.has(root) ? 'missing' : 'ok'),
+    lastKnownDevice: original.lastKnownDevice,
     checkSourcesFor: async (rootOf: Map<string, string>) => {
       const checks = [...rootOf].map(async ([path, root]) => [path, { root, state: await stateOf(root) }]);
       return new Map((await Promise.all(checks)) as [string, object][]);
@@ -436,6 +437,30 @@ test('the first workspace is registered whole, also when the program ends meanwh
   await watch(root);
   for (const path of [first, last]) await untilIndexed(path);
   expect(announced).toEqual([]);
+});
+
+test('the first workspace is registered whole, also when its drive goes meanwhile', async () => {
+  const [first, last] = [makeFile('Photos/A/Day/1.jpg'), at('Photos/Old/known.jpg')];
+  vi.mocked(readdir).mockImplementation(async (...asked) => {
+    // As soon as the files are to be read.
+    if (isRootSeeded(pathKey(root)) && !unplugged.has(root)) {
+      unplugged.add(root);
+      renameSync(root, at('Away'));
+    }
+    return list(...asked);
+  });
+  await watch();
+  addRoot(root);
+  await vi.waitUntil(() => unplugged.has(root), { timeout: 30_000 });
+  await sleep(TIMING.settleMs);
+  await stopWatching();
+  expect([first, last].map(isIndexed)).toEqual([false, false]);
+
+  vi.mocked(readdir).mockReset();
+  renameSync(at('Away'), root);
+  unplugged.clear();
+  await watch(root);
+  for (const path of [first, last]) await untilIndexed(path);
 });
 
 test('a folder that came just before the program was killed is registered at the next start', async () => {

@@ -7,6 +7,7 @@ import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { isHeld, isRetracted } from '../../sources/index-gate';
+import { folderExists } from '../../sources/scanner';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
 import { backfillFolders } from './backfill';
@@ -222,16 +223,18 @@ function savedUnder(rootKeys: readonly string[]): string[] {
 }
 
 /**
- * Keeps these new folders out of the baseline until their files are registered. When the program ends before that, the
- * next start finds them new and goes on.
+ * Keeps these new folders out of the baseline until their files are registered. When the program ends before that, or
+ * their drive goes, they are found new the next time.
  */
 async function learnWhenRegistered(folders: string[], registered: Promise<unknown>): Promise<void> {
   const startedIn = epoch;
-  const keys = folders.map(pathKey);
-  for (const key of keys) unfinished.add(key);
+  for (const folder of folders) unfinished.add(pathKey(folder));
   await registered;
+  const there: string[] = [];
+  // One by one: a share that does not answer holds a thread for each.
+  for (const folder of folders) if (await folderExists(folder)) there.push(pathKey(folder));
   if (epoch !== startedIn) return;
-  for (const key of keys) unfinished.delete(key);
+  for (const key of there) unfinished.delete(key);
   await persistKnownDirsGuarded();
 }
 

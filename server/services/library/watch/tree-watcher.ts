@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow } from '../../../lib/path-key';
+import { hasLostDrive } from '../../sources/absent-drives';
 import { probeSourceRoot } from '../../sources/source-probe';
 import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
 
@@ -54,6 +55,8 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   // A link cannot be watched, only what it leads to. On Windows a drive letter would turn into its share.
   const realRoot = process.platform === 'win32' ? root : await realpath(root);
   const { dev: device } = await lstat(realRoot);
+  // So that the place of its drive is known before that drops out.
+  await hasLostDrive(realRoot);
   const belowRoot = (path: string) => relative(realRoot, path);
 
   const self = { root, interrupt };

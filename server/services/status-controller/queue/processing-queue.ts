@@ -25,7 +25,7 @@ type NewTask = Pick<ProcessingQueueTask, 'type' | 'folder'> &
   > & { askedAt?: number };
 
 let counter = 0;
-/** By a page. */
+/** When a page last read the list, and so learned which files had been left behind. */
 let lastReadAt = 0;
 
 /**
@@ -89,8 +89,8 @@ export function claimTask(id: string): boolean {
 }
 
 /**
- * Any, but for a Stop that comes too late: a task that is over would hold its type again, in place of what runs. Failed
- * AI work has left all of its files `undescribed`, unless it says which.
+ * Sets any status. Only a Stop that comes too late changes nothing: else a task that is over would hold its type again,
+ * in place of the one that runs. When AI work fails, all of its files count as `undescribed`, unless it says which.
  */
 export function updateTaskStatus(
   id: string,

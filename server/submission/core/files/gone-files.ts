@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { FILE_LEFT_TEXT, type Holder, hasLeft } from '../../../services/storage/moved-files';
-import { UNFINISHED_TEXT, watchFiles } from '../../transfer/unfinished-files';
+import { createUnfinishedCheck, UNFINISHED_TEXT } from '../../transfer/unfinished-files';
 
 const GONE_TEXT = `${FILE_LEFT_TEXT}. Send it again from where it is now`;
 
@@ -36,7 +36,7 @@ export async function stillWhole(
   paths: readonly string[],
   onLeftOut?: OnLeftOut,
 ): Promise<string[]> {
-  const isUnfinished = watchFiles(paths);
+  const isUnfinished = createUnfinishedCheck(paths);
   const present = await stillThere(holder, paths, onLeftOut);
   const unfinished = await Promise.all(present.map(isUnfinished));
   for (const [place, path] of present.entries()) if (unfinished[place]) onLeftOut?.(path, UNFINISHED_TEXT);

@@ -5,7 +5,7 @@ import { resolveVideoDurationLimits } from '../../../../common/agencies/video-du
 import { normalizePath } from '../../../../common/paths';
 import { createSlotPool } from '../../../../common/slot-pool';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { withFfmpegSlot } from '../../../services/media/ffmpeg';
+import { ffmpegSlots } from '../../../services/media/ffmpeg';
 import { updateVideoInfo } from '../../../services/media/stored-video-info';
 import { canProbe, hasAudioTrack, probeVideoInfo } from '../../../services/media/video-probe';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
@@ -97,7 +97,7 @@ export async function checkVideoDurations(
 
 /** Keeps what it learns, so that the next check need not ask again. */
 async function probeDuration(path: string, storedPath?: string): Promise<number | undefined> {
-  const info = await withFfmpegSlot(() => probeVideoInfo(path));
+  const info = await ffmpegSlots.run(path, () => probeVideoInfo(path));
   if (!Number.isFinite(info.duration)) return undefined;
   try {
     if (storedPath) updateVideoInfo(storedPath, info);

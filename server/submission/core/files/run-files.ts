@@ -60,7 +60,7 @@ export async function readRunFile(
   const isVideo = isVideoFile(file.basename);
   const place = () => placeNow(agency, file.absPath);
   // Before the flags: a file that is new to the index has none until it was read.
-  const metadata = await readMetadata(place(), { skipGeo: true });
+  const metadata = await readMetadata(place());
   const flags = applyContentTypePick(resolveImageFlags(place()), pickForFile(agency, isVideo, pick));
   return { ...file, isVideo, metadata, flags };
 }

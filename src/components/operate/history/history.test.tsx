@@ -156,7 +156,7 @@ it('no longer calls a run one of today when midnight has passed', async () => {
 it('shows a deleted file where it was', async () => {
   const at = new Date().toISOString();
   const chunk = { folder: 'C:\\p', started_at: at, completed_at: at, run_id: 'r' };
-  const files = ['C:\\p\\.deleted-7\\2.jpg', 'C:\\p\\2.jpg'];
+  const files = ['C:\\.deleted-7\\p\\2.jpg', 'C:\\p\\2.jpg'];
   serve({
     'GET /api/microstock/history': () =>
       [1, 2].map((id) => ({ ...chunk, id, failed_files: JSON.stringify(files) })),

@@ -46,7 +46,7 @@ export async function readAdobeUploadsForBatch(
 
 export interface PendingListRead {
   entries: AdobeListEntry[];
-  /** All of the contributor's, which come with each page. */
+  /** All releases of the account. Adobe sends them with each page. */
   releases: ListedRelease[];
   /** Also when the read ended early, with every wanted key seen. */
   complete: boolean;

@@ -3,7 +3,7 @@ import { access, constants } from 'node:fs/promises';
 import { errorText } from '../../../../lib/error-text';
 import { FILE_LEFT_TEXT, hasLeft } from '../../../../services/storage/moved-files';
 import { localFileSize } from '../../../core/untracked/files';
-import { UNFINISHED_TEXT, watchFiles } from '../../../transfer/unfinished-files';
+import { createUnfinishedCheck, UNFINISHED_TEXT } from '../../../transfer/unfinished-files';
 import { type Progress, stoppingLine, uploadingLine } from '../../events';
 import { log } from '../../log';
 import type { TokenRecord, TokenSource } from '../session-token';
@@ -47,7 +47,7 @@ interface Call {
   admission: PortalAdmission;
   tokens: PortalTokens;
   leftToPost: number;
-  isUnfinished: ReturnType<typeof watchFiles>;
+  isUnfinished: ReturnType<typeof createUnfinishedCheck>;
 }
 
 /** One result for each file, in their order. A stop keeps files from starting, and cuts none off. */
@@ -58,7 +58,7 @@ export async function uploadViaPortal(
   const { signal, onProgress, onResult } = deps;
   const total = files.length;
   const [admission, tokens] = [createPortalAdmission(), createPortalTokens(deps.tokens)];
-  const isUnfinished = watchFiles(files.map(({ absPath }) => absPath));
+  const isUnfinished = createUnfinishedCheck(files.map(({ absPath }) => absPath));
   const call: Call = { deps, admission, tokens, leftToPost: total, isUnfinished };
   const queue = [...files.entries()];
   const results: PortalUploadResult[] = [];

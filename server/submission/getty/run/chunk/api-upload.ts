@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { failIfLeft } from '../../../../services/storage/moved-files';
 import { type Emit, emitFile, emitNews } from '../../../core/run-voice';
-import { UNFINISHED_TEXT, watchFiles } from '../../../transfer/unfinished-files';
+import { createUnfinishedCheck, UNFINISHED_TEXT } from '../../../transfer/unfinished-files';
 import { accessOf } from '../../portal/api/esp-request';
 import { uploadSingleFile } from '../../portal/api/media-upload';
 import { logAs } from '../../portal/log';
@@ -35,7 +35,7 @@ export async function uploadFilesViaApi(
   const access = await accessOf(page, signal);
   log(`Cookie extracted (${access.cookie.length} characters)`);
 
-  const isUnfinished = watchFiles(filePaths);
+  const isUnfinished = createUnfinishedCheck(filePaths);
   const upload = async (path: string) => {
     const fileName = basename(path);
     emitFile(emit, fileName, 'uploading');

@@ -16,8 +16,10 @@ test('sends the earlier turns as text, and the picture with the new message only
   await sharp({ create: { width: 1000, height: 500, channels: 3, background: 'red' } }).toFile(photo);
 
   const reply = await chatWithAi('Which colour?', photo, [
+    { role: 'assistant', content: 'To a question that is left out by now' },
     { role: 'user', content: 'Hello' },
     { role: 'assistant', content: 'Hi' },
+    { role: 'user', content: 'Which shape?' },
     { role: 'user', content: 'the new message, as the page keeps it' },
   ]);
   const [system, ...turns] = server.chats()[0]!.body.messages;
@@ -25,7 +27,7 @@ test('sends the earlier turns as text, and the picture with the new message only
   expect(turns).toEqual([
     { role: 'user', content: 'Hello' },
     { role: 'assistant', content: 'Hi' },
-    { role: 'user', content: 'Which colour?', images: [expect.any(String)] },
+    { role: 'user', content: 'Which shape?\n\nWhich colour?', images: [expect.any(String)] },
   ]);
   const sent = await sharp(Buffer.from(turns[2].images[0], 'base64')).metadata();
   expect([sent.format, sent.width]).toEqual(['jpeg', 768]);

@@ -20,11 +20,24 @@ export async function chatWithAi(
   const step = getProviderAndConfig();
   await ensureLlamacppReady(step.provider.name);
   await startOllamaIfPinned(step);
-  return step.provider.chat(step.config, [
-    { role: 'system', text: SYSTEM_PROMPT },
+  const turns = alternating([
     ...history.slice(0, -1).map(({ role, content }) => ({ role, text: content })),
     { role: 'user', text: message, ...(imagePath ? await attachmentOf(imagePath) : {}) },
   ]);
+  return step.provider.chat(step.config, [{ role: 'system', text: SYSTEM_PROMPT }, ...turns]);
+}
+
+/**
+ * Some models take only a question and an answer in turn, from a question on. But the page sends the last turns alone,
+ * and a question that failed has no answer.
+ */
+function alternating(messages: readonly AiMessage[]): AiMessage[] {
+  const turns: AiMessage[] = [];
+  for (const message of messages.slice(messages.findIndex(({ role }) => role === 'user'))) {
+    const before = turns.at(-1)?.role === message.role ? turns.pop() : undefined;
+    turns.push(before ? { ...message, text: `${before.text}\n\n${message.text}` } : message);
+  }
+  return turns;
 }
 
 /** Nothing for a video that yields no picture: the question still goes out. */

@@ -66,6 +66,7 @@ function leadToHttps(error: NodeJS.ErrnoException, socket: object): void {
 }
 
 const openSockets = new WeakMap<HttpServer, Set<Socket>>();
+const LOOK_MS = 5000;
 
 function trackSockets(server: HttpServer): void {
   const sockets = new Set<Socket>();
@@ -74,4 +75,21 @@ function trackSockets(server: HttpServer): void {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
   });
+  const closeBroken = () => {
+    for (const socket of sockets) if (!hasOtherEnd(socket)) socket.destroy();
+  };
+  // Node does not always hear that a connection has broken. Its event streams would be open for good. What a page has sent
+  // as it closed is read first.
+  const looks = setInterval(() => setImmediate(closeBroken), LOOK_MS);
+  server.once('close', () => clearInterval(looks));
+  looks.unref();
+}
+
+/**
+ * Whether the system still knows who is there, as it does while a phone sleeps. A socket keeps the first answer, so
+ * another object has to ask.
+ */
+function hasOtherEnd(socket: Socket): boolean {
+  const anew: Socket = Object.assign(Object.create(socket), { _peername: undefined });
+  return anew.remoteAddress !== undefined;
 }

@@ -57,7 +57,7 @@ it('takes the texts that another program has added, and none that somebody has d
     saveReadMetadata([entry]);
     return entry.metadata;
   };
-  expect(readAfter(10)).toMatchObject({ title: 'by hand', description: 'from the file', country: '' });
+  expect(readAfter(10)).toMatchObject({ title: 'by hand', description: 'from the file', country: 'Peru' });
   // Exported anew from the original.
   saveMetadataCache('/a.jpg', 1, record({ description: 'Two boats' }));
   setColumn('file_mtime', 10);

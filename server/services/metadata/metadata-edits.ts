@@ -16,6 +16,8 @@ import { noteSourceReadFailure } from '../sources/source-read-gate';
 import { getDb, prepared } from '../storage/database';
 import { emptyMetadata, readMetadataGroup } from './embedded/embedded-import';
 import { saveForFiles } from './embedded/file-updates';
+import { FILE_FIELDS } from './embedded/text-tags';
+import { readNote } from './embedded/write-notes';
 import { resolveImageFlags } from './folder-flags';
 import {
   batchGetEditableMetadata,
@@ -33,7 +35,7 @@ import { recordMaker } from './selection-records';
  */
 
 export function withEffectiveFlags(filePath: string, metadata: IndexedMetadata): EffectiveMetadata {
-  return { ...metadata, ...resolveImageFlags(filePath) };
+  return { ...metadata, ...resolveImageFlags(filePath), isUnwritten: readNote(filePath)?.isGivenUp };
 }
 
 interface SaveOptions {
@@ -69,7 +71,7 @@ export async function saveMetadataEdit(
   const base = getEditableMetadata(filePath);
   assertIsPhoto(filePath, base, number);
   const metadata = applied(isWhole ? { ...base, ...CLEARED } : base, edit);
-  saveForFiles([{ filePath, mtime, metadata }]);
+  saveForFiles([{ filePath, mtime, metadata }], entersTexts(edit));
   return withEffectiveFlags(filePath, metadata);
 }
 
@@ -93,7 +95,7 @@ export async function patchMetadata(
     assertIsPhoto(filePath, stored, numbers[index]);
     return { filePath, mtime: mtimes[index]!, metadata: applied(stored, patch), stored };
   });
-  saveForFiles(entries);
+  saveForFiles(entries, entersTexts(patch));
   const recordOf = recordMaker();
   const results: PatchedFile[] = [];
   for await (const portion of inTurns(entries)) {
@@ -123,6 +125,10 @@ const CLEARED = withoutReleases(toWritableMetadata(emptyMetadata()));
 function applied(base: IndexedMetadata, { keywordChange, ...edit }: MetadataEdit): IndexedMetadata {
   const keywords = keywordChange && changeKeywords(base.keywords, keywordChange);
   return withoutConflict({ ...base, ...edit, ...(keywords && { keywords }) });
+}
+
+function entersTexts(edit: MetadataEdit): boolean {
+  return 'keywordChange' in edit || FILE_FIELDS.some((field) => field in edit);
 }
 
 /** Agencies take no picture as both. */

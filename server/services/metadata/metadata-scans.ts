@@ -1,10 +1,10 @@
 import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { MetadataReadiness, TreeScanRecord } from '../../../common/library/records';
 import { normalizePath } from '../../../common/paths';
-import { createSlotPool } from '../../../common/slot-pool';
 import { isOnlyInCloud } from '../../lib/entries';
 import { debugLog } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
+import { createDriveSlots } from '../sources/drive-slots';
 import { scanFolderRecursive } from '../sources/scanner';
 import { readMetadataGroup } from './embedded/embedded-import';
 import { batchCheckMetadataStatus, findEmptyFiles } from './metadata-index';
@@ -74,9 +74,9 @@ export async function scanTree(
 
   let scanned = 0;
   let errors = 0;
-  // What is left behind keeps its place, or a share that does not answer would soon hold all threads.
-  const places = createSlotPool(TREE_READS_AT_ONCE);
-  const options = { timeoutMs: TREE_READ_TIMEOUT_MS, inBackground: true, places };
+  // What is left behind keeps its slot, or a share that does not answer would soon hold all threads.
+  const slots = createDriveSlots(TREE_READS_AT_ONCE);
+  const options = { timeoutMs: TREE_READ_TIMEOUT_MS, inBackground: true, slots };
   for await (const group of inTurns(unknown, TREE_READS_AT_ONCE)) {
     const records = await readMetadataGroup(group, options);
     scanned += group.length;

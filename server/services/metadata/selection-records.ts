@@ -1,14 +1,14 @@
 import { dirname } from 'node:path';
 import type { FileRecord, FolderFlags, IndexedMetadata } from '../../../common/library/records';
-import { createSlotPool } from '../../../common/slot-pool';
 import { inTurns } from '../../lib/turns/in-turns';
+import { createDriveSlots } from '../sources/drive-slots';
 import { sourceReadGate } from '../sources/source-read-gate';
 import { storedForm } from '../storage/stored-paths';
 import { readMetadataToEdit } from './embedded/embedded-import';
 import { getFolderFlags, resolveImageFlagsFromData } from './folder-flags';
 import { batchGetEditableMetadata } from './metadata-index';
 
-const imports = createSlotPool(16);
+const imports = createDriveSlots(16);
 
 /**
  * The records of files that are to be edited together. The index is the truth for all that can be edited, so only
@@ -20,7 +20,7 @@ export async function readRecords(filePaths: readonly string[]): Promise<FileRec
   for await (const paths of inTurns(filePaths)) {
     const rows = batchGetEditableMetadata(paths);
     const found = await Promise.all(
-      paths.map((path, at) => rows[at] ?? imports.run(() => importRecord(path))),
+      paths.map((path, at) => rows[at] ?? imports.run(path, () => importRecord(path))),
     );
     for (const [at, metadata] of found.entries()) {
       if (metadata) records.push(recordOf(paths[at]!, metadata));

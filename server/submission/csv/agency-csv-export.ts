@@ -20,7 +20,7 @@ import { getDb } from '../../services/storage/database';
 import type { Holder } from '../../services/storage/moved-files';
 import { getSetting } from '../../services/storage/settings';
 import { agencyCsv, agencyCsvWarnings } from './agency-csv-table';
-import { type CsvFile, describeFiles } from './csv-file';
+import { type CsvFile, describeFiles, isTextless } from './csv-file';
 import { safeCsvBase } from './csv-file-names';
 import { BYTE_ORDER_MARK } from './csv-primitives';
 import { selectInFolder } from './folder-selection';
@@ -63,6 +63,10 @@ export async function buildAgencyCsvs(
     await nextTurn();
   }
   const warnings = agencies.flatMap((agency) => agencyCsvWarnings(agency, described));
+  const { length } = described.filter(isTextless);
+  if (length > 0 && bodies.size > 0) {
+    warnings.push(`${length} ${length === 1 ? 'file has' : 'files have'} no texts yet, and none in the CSV.`);
+  }
   return { bodies, skipped, warnings };
 }
 

@@ -36,6 +36,11 @@ export function describeFiles(
   return paths.map((path) => describeFile(path, rows.get(path)));
 }
 
+/** Nobody has described it yet. */
+export function isTextless({ title, description, keywords }: CsvFile): boolean {
+  return !title.trim() && !description.trim() && keywords.length === 0;
+}
+
 function describeFile(path: string, row: MetadataCsvRow | undefined): CsvFile {
   return {
     path,

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import type { OutsideFolder } from '../../../common/agencies/csv-export';
-import { type CsvFile, describeFiles } from './csv-file';
+import { type CsvFile, describeFiles, isTextless } from './csv-file';
 import { selectInFolder } from './folder-selection';
 import { withPond5Country } from './pond5-rows';
 
@@ -20,8 +20,7 @@ export function buildPond5Rows(
   const { accepted, skipped } = selectInFolder(folder, files);
   const batch: Pond5Batch = { rows: [], skipped };
   for (const file of describeFiles(db, accepted, 'pond5', pick)) {
-    const isEmpty = !file.title.trim() && !file.description.trim() && file.keywords.length === 0;
-    if (!isEmpty) batch.rows.push(withPond5Country(file, defaultCountry));
+    if (!isTextless(file)) batch.rows.push(withPond5Country(file, defaultCountry));
     else batch.skipped.push({ path: file.path, reason: 'no metadata to apply' });
   }
   return batch;

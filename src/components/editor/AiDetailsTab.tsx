@@ -23,7 +23,7 @@ function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
   return (
     <>
       <div className="flex gap-3">
-        <FileThumbnail key={`${file.path} ${file.modifiedTime}`} file={file} />
+        <FileThumbnail key={file.path} file={file} />
         <div className="min-w-0">
           <div className="truncate font-medium" title={file.name}>
             {file.name}
@@ -39,18 +39,19 @@ function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
 }
 
 function FileThumbnail({ file }: { file: EnrichedFile }): ReactElement {
-  const [failed, setFailed] = useState(false);
+  const address = thumbnailAddress(file, 128);
+  const [failed, setFailed] = useState<string>();
   return (
     <div className="flex size-16 flex-none items-center justify-center overflow-hidden rounded-md bg-muted">
-      {failed ? (
+      {failed === address ? (
         <Image size={20} className="text-muted-foreground" aria-hidden />
       ) : (
         <img
-          src={thumbnailAddress(file, 128)}
+          src={address}
           alt=""
           draggable={false}
           className="size-full object-cover"
-          onError={() => setFailed(true)}
+          onError={() => setFailed(address)}
         />
       )}
     </div>

@@ -1,5 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
-import { Check, CircleAlert, Save } from 'lucide-react';
+import { CircleAlert, Save } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useEffectEvent, useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EffectiveMetadata, EnrichedFile } from '../../../common/library/records';
@@ -23,7 +23,7 @@ import { SourceUnavailableLine } from '../common/source-unavailable';
 import { Button, IconButton } from '../ui/button';
 import { cn } from '../ui/cn';
 import { Notice, ScrollArea, Separator } from '../ui/display';
-import { Spinner } from '../ui/spinner';
+import { SavingSigns, Spinner } from '../ui/spinner';
 import { CategoryCountryFields } from './fields/CategoryCountryFields';
 import { ContentFlagBoxes } from './fields/ContentFlagBoxes';
 import { MetadataTextFields } from './fields/MetadataTextFields';
@@ -134,8 +134,7 @@ function StatusSign({ status, failure }: PendingEdits): ReactElement {
   const { t } = useTranslation('workspace');
   return (
     <span className="flex w-4 flex-none justify-center">
-      {status === 'saving' && <Spinner />}
-      {status === 'saved' && <Check size={14} className="text-success" aria-hidden />}
+      <SavingSigns status={status} />
       {status === 'error' && (
         <span role="alert" aria-label={t('metadata.saveFailed')} title={describeServerError(failure, t)}>
           <CircleAlert size={14} className="text-destructive" aria-hidden />

@@ -394,6 +394,34 @@ describe('several files', () => {
     },
   );
 
+  it('shows the keywords that were saved, though others have added one', async () => {
+    const user = userEvent.setup({ delay: null });
+    server.stored.get(B.path)!.keywords = ['sea', 'boat'];
+    const { reselect } = await editTogether(A, B);
+    server.stored.get(B.path)!.keywords = ['sea', 'boat', 'from the phone'];
+    reselect(A, { ...B, modifiedTime: 1 });
+    await waitFor(() => expect(server.requests.at(-1)?.body.paths).toEqual([B.path]));
+    await user.type(await field(/Keywords/), 'port{Enter}');
+    await user.click(screen.getByRole('button', { name: 'Remove sea' }));
+    holdSaves();
+    await user.click(saveButton());
+    await user.type(await field('Title'), '!');
+    await answerSave(0);
+    expect([screen.queryByText('port') !== null, screen.queryByText('sea')]).toEqual([true, null]);
+  });
+
+  it.each([
+    ['one', [A]],
+    ['all', []],
+  ])('knows that keywords differ after %s of the files left the list for a while', async (_, left) => {
+    const user = userEvent.setup({ delay: null });
+    const { reselect } = await editTogether(A, B);
+    reselect(...left);
+    reselect(A, B);
+    await user.type(await field(/Keywords/), 'port');
+    screen.getByText(/^Replaces the different keywords/);
+  });
+
   it('is for the photos that were read first, whatever comes to their paths', async () => {
     const user = userEvent.setup({ delay: null });
     const { reselect } = await editTogether(A, B);

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { refusesAiWork } from '../../lib/agencies/schedule-rules';
+import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { fetchFolderFlagsBatch, readFolderFlagsCache } from '../../lib/folders/folder-flags';
 import { useScreen } from '../workspace/state/screen-state';
@@ -43,9 +43,8 @@ export interface AgencyOffer {
 export function useAgencyOffer(agency: TrackedAgency, unselected?: readonly EnrichedFile[]): AgencyOffer {
   const { files, selectedCount, isSearch, isAiFolder } = useSubmitSource(unselected);
   return useMemo(() => {
-    const isAiWork = isSearch ? files.some((file) => file.aiGenerated) : isAiFolder;
-    const count = sendableFilesFor(files, agency).length;
-    return { count, selectedCount, isBlocked: isAiWork && refusesAiWork(agency) };
+    const isBlocked = isSearch ? allAiBlocked(files, agency) : isAiFolder && refusesAiWork(agency);
+    return { count: sendableFilesFor(files, agency).length, selectedCount, isBlocked };
   }, [agency, files, selectedCount, isSearch, isAiFolder]);
 }
 

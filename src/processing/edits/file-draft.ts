@@ -75,18 +75,28 @@ export function isOfPhoto({ photo }: Draft, record: EffectiveMetadata | undefine
   return !record || record.number === photo;
 }
 
-function storedFields(draft: Draft): WritableMetadata {
+function storedRecord(draft: Draft): EffectiveMetadata {
   const shown = draft.queryClient.getQueryData(metadataQuery(draft.path).queryKey);
-  return toWritableMetadata(shown && isOfPhoto(draft, shown) ? shown : draft.record);
+  return shown && isOfPhoto(draft, shown) ? shown : draft.record;
+}
+
+function storedFields(draft: Draft): WritableMetadata {
+  return toWritableMetadata(storedRecord(draft));
 }
 
 export function fieldsNow(draft: Draft): WritableMetadata {
   return { ...storedFields(draft), ...draft.values };
 }
 
-/** Compared with what the server will hold once everything on its way has arrived. */
+/**
+ * Compared with what the server will hold once everything on its way has arrived. A file that has not taken its texts gets
+ * them when they are typed again.
+ */
 export function isDirty(draft: Draft): boolean {
-  const stored = draft.saves.at(-1)?.fields ?? storedFields(draft);
+  const last = draft.saves.at(-1);
+  const isUnsent = Object.values(draft.editedAt).some((at) => at > (last?.sentAt ?? 0));
+  if (isUnsent && storedRecord(draft).isUnwritten) return true;
+  const stored = last?.fields ?? storedFields(draft);
   return JSON.stringify(toSend(fieldsNow(draft))) !== JSON.stringify(toSend(stored));
 }
 

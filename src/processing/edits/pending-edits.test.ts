@@ -159,6 +159,27 @@ describe('edits of one file', () => {
     expect(server.stored.get(A)).toMatchObject({ title: 'from another window', country: 'Portugal' });
   });
 
+  it('sends the same text again for a file that did not take it, and a mark once', async () => {
+    server.stored.set(A, { ...server.stored.get(A)!, isUnwritten: true });
+    await queryClient.refetchQueries({ queryKey: ['metadata', A] });
+    holdSaves();
+    for (const edit of [{ title: 'old' }, { editorial: true }]) {
+      editFile(queryClient, A, edit);
+      void saveEdits(A);
+      void saveEdits(A);
+      await server.saves().at(-1)?.answer();
+      void saveEdits(A);
+    }
+    expect(server.saves().map(({ body }) => body.edited)).toEqual([['title'], ['editorial']]);
+
+    editFile(queryClient, A, { mature: true });
+    void saveEdits(A);
+    editFile(queryClient, A, { title: 'old' });
+    const isStored = flushPendingEdits();
+    for (const save of server.saves().slice(2)) await save.answer();
+    expect([await isStored, server.saves()[3]?.body.edited]).toEqual([true, ['mature', 'title']]);
+  });
+
   it('adds the keyword that still stands in the entry, before the window closes and when the page goes', async () => {
     typeKeyword(queryClient, A, 'sea， 日落、beach');
     sendPendingEditsAndLeave();

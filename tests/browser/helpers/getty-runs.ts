@@ -73,7 +73,7 @@ export async function described(names: string[], fields: Partial<ImageMetadata> 
     mkdirSync(dirname(at(name)), { recursive: true });
     const path = write(at(name));
     saveMetadataCache(path, statSync(path).mtimeMs, {
-      ...(await readMetadata(path, { skipGeo: true })),
+      ...(await readMetadata(path)),
       title: `Title of ${name}`,
       description: 'A quiet morning at the sea',
       keywords: ['sea', name],

@@ -95,7 +95,7 @@ export async function described(names: string[], fields: Partial<ImageMetadata> 
     mkdirSync(dirname(at(name)), { recursive: true });
     const path = write(at(name));
     saveMetadataCache(path, statSync(path).mtimeMs, {
-      ...(await readMetadata(path, { skipGeo: true })),
+      ...(await readMetadata(path)),
       description: `A quiet morning at the sea, ${name.replace(/\W/g, ' ')}`,
       keywords: KEYWORDS,
       category: 'Nature',
@@ -140,6 +140,7 @@ export async function run(
     errors: events.flatMap((event) =>
       event.type === 'pipeline:error' ? `${event.stage}: ${event.error}` : [],
     ),
+    uploads: events.filter((event) => event.type === 'pipeline:upload-progress'),
     summary: events.find((event) => event.type === 'pipeline:completed')?.summary,
   };
 }

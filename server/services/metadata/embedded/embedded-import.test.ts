@@ -117,12 +117,11 @@ describe('what a file says', () => {
   });
 
   it.each([
-    ['the position of a camera without a fix', position(0, 0), {}, ''],
-    ['Hong Kong', position(22.3193, 114.1694), {}, 'Hong Kong'],
-    ['a read that asks for no places', position(22.3193, 114.1694), { skipGeo: true }, ''],
-    ['a country in words', { ...position(22.3193, 114.1694), 'XMP:Country': 'China' }, {}, 'China'],
-  ])('country of %s', async (_case, tags, options, country) => {
-    expect((await parseMetadataFromFile(await picture('a.jpg', tags), options)).country).toBe(country);
+    ['the position of a camera without a fix', position(0, 0), ''],
+    ['Hong Kong', position(22.3193, 114.1694), 'Hong Kong'],
+    ['a country in words', { ...position(22.3193, 114.1694), 'XMP:Country': 'China' }, 'China'],
+  ])('country of %s', async (_case, tags, country) => {
+    expect((await parseMetadataFromFile(await picture('a.jpg', tags))).country).toBe(country);
   });
 
   it.each([

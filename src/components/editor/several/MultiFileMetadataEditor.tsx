@@ -36,7 +36,7 @@ export function MultiFileMetadataEditor({
   const { remaining, paths, missingNames } = useLockedFiles(files);
   const { merged, isLoading, readFailure, batchPatch, batchCopyDescToTitle } =
     useMultiFileMetadata(remaining);
-  const form = useEditForm(merged, isLoading);
+  const form = useEditForm(merged, missingNames.length > 0);
   const dirtyCount = Object.keys(form.unsaved).length;
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<unknown>();

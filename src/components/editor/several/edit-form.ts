@@ -26,10 +26,11 @@ interface Form {
  * The edits of several files, until they are saved together. A field that was edited shows what the user made of
  * it, whatever the files' records become meanwhile; so a save sends what is seen.
  */
-export function useEditForm(read: MergedMetadata, isLoading: boolean) {
+export function useEditForm(read: MergedMetadata, areSomeMissing: boolean) {
   // Somebody else may add a keyword to one of the files meanwhile. What all of them had is still what is edited here.
   const [onceShared, setOnceShared] = useState<string[]>();
-  if (!isLoading && read.keywords !== MIXED && read.keywords !== onceShared) setOnceShared(read.keywords);
+  const isOfAll = read !== EMPTY_METADATA && !areSomeMissing;
+  if (isOfAll && read.keywords !== MIXED && read.keywords !== onceShared) setOnceShared(read.keywords);
   const merged = read.keywords === MIXED && onceShared ? { ...read, keywords: onceShared } : read;
   const [form, setForm] = useState<Form>({ edits: {}, typedKeyword: '', keywordsBefore: null });
   // A save takes a while, and what is left to do is decided by what stands in the fields when it ends.
@@ -109,6 +110,7 @@ export function useEditForm(read: MergedMetadata, isLoading: boolean) {
         ([field, value]) => value !== sent.current[field as Field],
       );
       change({ edits: Object.fromEntries(since), keywordsBefore: sent.current.keywords ?? keywordsBefore });
+      if (sent.current.keywords) setOnceShared(sent.current.keywords);
       return since.length === 0 && typedKeyword.trim() === '';
     },
   };

@@ -108,7 +108,7 @@ function createReader(onRecords: (records: Records) => void, onFailure: (failure
       const changed = files.filter((file) => listed.get(file.path) !== file);
       for (const file of changed) listed.set(file.path, file);
       if (changed.length > 0) void read(changed.map(({ path }) => path));
-      else if (files.length === 0) onRecords(new Map());
+      else if (files.length === 0) onRecords(new Map(known));
     },
     followMove(move: FolderMove): void {
       const records = [...known].map(([path, record]) => ({ path, metadata: afterFolderMove(record, move) }));

@@ -83,11 +83,13 @@ it.each<[string, (keyof GridSearchScope)[], string[]]>([
   ['lakesunrise', ['keywords'], []],
   ['   ', [], ['lake.jpg', 'dawn.jpg', 'boat.jpg', 'pending.jpg']],
   ['lake', [], []],
+  ['Zürich', ['description'], ['boat.jpg']],
 ])('searches for "%s" in %j', (query, fields, expected) => {
   const folder = [
     file('lake.jpg', { title: '', description: '', keywords: [] }),
     file('dawn.jpg', { title: 'Dawn', description: '', keywords: ['Blue Lake', 'sunrise'] }),
-    file('boat.jpg', { title: 'On a lake', description: '', keywords: [] }),
+    // As Macs write an accent.
+    file('boat.jpg', { title: 'On a lake', description: 'Zu\u0308rich', keywords: [] }),
     // Its details are still to come.
     file('pending.jpg'),
   ];

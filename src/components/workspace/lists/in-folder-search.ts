@@ -26,7 +26,7 @@ export function searchFiles<File extends ListedFile>(
   scope: GridSearchScope,
 ): File[] {
   if (!hasSearchText(query)) return files;
-  const sought = query.toLowerCase();
+  const sought = query.normalize().toLowerCase();
   const textOf = searchTexts(scope);
   return files.filter((file) => textOf(file).includes(sought));
 }
@@ -48,6 +48,8 @@ function searchTexts(scope: GridSearchScope): (file: ListedFile) => string {
       text = fields
         .map(({ textOf }) => textOf(file) ?? '')
         .join(FIELD_END)
+        // Macs write an accent as a character of its own.
+        .normalize()
         .toLowerCase();
       texts.set(file, text);
     }

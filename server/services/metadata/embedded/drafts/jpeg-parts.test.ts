@@ -37,6 +37,7 @@ it.each([
   ['without its picture', HEAD, [-1, -1], true],
   ['without anything', '', [-1, -1], true],
   ['with the time of its original', `${HEAD}\xff\xda scan`, [-5000, -1], true],
+  ['on a NAS whose clock is ahead', `${HEAD}\xff\xda scan`, [90, 90], true],
   ['that is whole', `${HEAD}\xff\xda scan\xff\xd9`, [-1, -1], false],
   ['with a film behind it', `${HEAD}\xff\xda scan\xff\xd9 film`, [-1, -1], false],
   ['that was cut off long ago', `${HEAD}\xff\xda scan`, [-11, -11], false],

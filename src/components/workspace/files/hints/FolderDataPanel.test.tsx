@@ -173,7 +173,7 @@ test.each([
   await waitFor(() =>
     expect(screen.getByRole('button', { name: 'Apply Cat.' })).toHaveProperty('disabled', false),
   );
-  expect(document.querySelectorAll('.text-success')).toHaveLength(ticks);
+  expect(document.querySelectorAll('.text-success:not(.hidden)')).toHaveLength(ticks);
 });
 
 test('takes from the parent folder what this one lacks', async () => {

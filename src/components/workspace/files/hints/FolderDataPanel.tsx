@@ -1,4 +1,4 @@
-import { Check, ChevronDown, ChevronRight, CornerLeftUp, Sparkles, TriangleAlert } from 'lucide-react';
+import { ChevronDown, ChevronRight, CornerLeftUp, Sparkles, TriangleAlert } from 'lucide-react';
 import { type ReactElement, useId } from 'react';
 import { useTranslation } from 'react-i18next';
 import { SHUTTERSTOCK_CATEGORIES } from '../../../../../common/library/categories';
@@ -9,7 +9,7 @@ import { Button } from '../../../ui/button';
 import { Badge, Notice, ScrollArea } from '../../../ui/display';
 import { Field, Input, Textarea } from '../../../ui/field';
 import { Select } from '../../../ui/select';
-import { Spinner } from '../../../ui/spinner';
+import { SavingSigns, Spinner } from '../../../ui/spinner';
 import { GpsHints } from './GpsHints';
 import { ShootDateField } from './ShootDateField';
 import { type FolderHints, useFolderHints } from './use-folder-hints';
@@ -91,16 +91,18 @@ function FolderHintsPanel({
   );
 }
 
-export function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactElement | null {
+export function SaveMark({ status }: { status: FolderHints['saveStatus'] }): ReactElement {
   const { t } = useTranslation('workspace');
-  if (status === 'saving') return <Spinner />;
-  if (status === 'saved') return <Check size={14} className="flex-none text-success" aria-hidden />;
-  if (status !== 'failed') return null;
-  const text = t('folderData.notSaved');
+  const failure = t('folderData.notSaved');
   return (
-    <span role="img" aria-label={text} title={text} className="flex-none text-warning">
-      <TriangleAlert size={14} />
-    </span>
+    <>
+      <SavingSigns status={status} />
+      {status === 'failed' && (
+        <span role="img" aria-label={failure} title={failure} className="flex-none text-warning">
+          <TriangleAlert size={14} />
+        </span>
+      )}
+    </>
   );
 }
 

@@ -27,6 +27,8 @@ let duplicateSetting: string;
 let mainPointer: 'coarse' | 'fine';
 let uploads: Upload[];
 let localImports: unknown[];
+/** How many files were read again to see whether that goes. */
+let readAgain: number;
 /** How much of each upload has left, in halves. */
 let sentParts: number;
 /** Answers each upload. */
@@ -57,7 +59,10 @@ const streamOf = (start: UnderlyingDefaultSource['start']) => ({
 Object.defineProperty(
   File.prototype,
   'stream',
-  streamOf((stream) => stream.close()),
+  streamOf((stream) => {
+    readAgain += 1;
+    stream.close();
+  }),
 );
 
 beforeEach(() => {
@@ -238,6 +243,7 @@ test('a line that is away for a moment costs what was on its way, not what follo
     looksLeft = looks;
     look.mockClear();
     uploads = [];
+    readAgain = 0;
     answer = (names) => (lost.includes(names[0]!) ? { status: 0, body: {} } : accept(names));
     void uploadFiles(files, '/photos', undefined, () => {}, 1).then(results);
     await vi.advanceTimersByTimeAsync(ms);
@@ -250,6 +256,7 @@ test('a line that is away for a moment costs what was on its way, not what follo
   expect(await send(['a', 'b', 'd'], 0, 500)).toEqual(['error error done error', 2]);
   // In vain, once.
   expect(await send(['a', 'b', 'c', 'd'], 100, 61_000)).toEqual(['error error error error', 30]);
+  expect(readAgain).toBe(1);
 });
 
 test('a photo that cannot be read holds up none of the others', async () => {

@@ -171,7 +171,12 @@ function settle(request: OpenRequest, loaded: boolean): void {
     startNext();
     return;
   }
-  if (loaded && image) {
+  const shown = frame.firstElementChild;
+  if (loaded && image && shown instanceof HTMLImageElement) {
+    // Were it taken away, Chrome's "Undo" would stop in the middle of what is typed meanwhile.
+    shown.src = request.src ?? request.address;
+    shown.dataset.address = request.address;
+  } else if (loaded && image) {
     if (performance.now() - since > NOTICEABLE_MS) image.classList.add('thumb-appearing');
     frame.replaceChildren(image);
   }

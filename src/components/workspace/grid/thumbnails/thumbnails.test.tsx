@@ -80,7 +80,7 @@ test('while the drive is away one failure is enough; when it is back the tile tr
   expect(screen.getByRole('img').firstElementChild).toBe(pictures[1]);
 });
 
-test('the old picture of a rewritten file stays until the new one is there', async () => {
+test('the old picture of a rewritten file stays until the new one is there, and its element stays', async () => {
   const { rerender } = render(<Thumb />);
   await pass(0);
   await finish(pictures[0], 'load');
@@ -89,6 +89,7 @@ test('the old picture of a rewritten file stays until the new one is there', asy
   expect(screen.getByRole('img').firstElementChild).toBe(pictures[0]);
   await finish(pictures[1], 'load');
   expect([...screen.getByRole('img').children]).toEqual([pictures[1]]);
+  expect(screen.getByRole('img').firstElementChild).toBe(pictures[0]);
 });
 
 test('a tile that is scrolled away drops its request, or keeps its picture for its return', async () => {

@@ -5,6 +5,7 @@ import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
+import { submitsSettled } from './submit/run-lock';
 import { syncQueue } from './tasks/queue-sync';
 
 /* Closing the window while work runs. */
@@ -72,6 +73,7 @@ export function useDrainBeforeClose(activeCount: number): void {
 
 /** The end of one step of a job starts the next, which only the server's queue tells of. */
 async function quitIfDrained(): Promise<void> {
+  await submitsSettled();
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
   if (isClosePending() && activeWork().total === 0) await closeNow();

@@ -25,6 +25,8 @@ export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): Reac
       disabled={disabled || isResting}
       onClick={(event) => {
         setResting(true);
+        // A locked button loses the focus, and the keyboard would begin at the top of the window again.
+        event.currentTarget.closest<HTMLElement>('[role="tabpanel"]')?.focus({ preventScroll: true });
         onClick?.(event);
       }}
     />

@@ -19,6 +19,7 @@ import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/
 import { stopAllJobs } from '../../lib/jobs/jobs';
 import { checkExistence } from '../../lib/search/lookups';
 import { notify } from '../../lib/shell/toast';
+import { stopDeliveryRuns } from '../../processing/runs/use-delivery-runs';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, readSubmitSettings } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
@@ -34,9 +35,13 @@ import { openAgencyHistory, operate } from './operate-state';
 
 const STOP_TIMEOUT_MS = 10_000;
 
-/** The page's tasks and the server's jobs are stopped side by side, so a failure of one holds no other back. */
+/**
+ * The page's tasks and the server's jobs are stopped side by side, so a failure of one holds no other back. Uploads tell
+ * on their own cards how their stop goes.
+ */
 export async function handleStopAll(): Promise<void> {
   logStep('handleStopAll: stopping all tasks + coordinator jobs', 'stop-all');
+  stopDeliveryRuns();
   const failureOf = (name: string, stop: Promise<void>) =>
     stop.then(
       () => [],

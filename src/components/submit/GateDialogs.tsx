@@ -1,13 +1,20 @@
 import { type ReactElement, type ReactNode, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { resolveVideoDurationLimits } from '../../../common/agencies/video-duration';
+import type { FileError } from '../../../common/library/operation-results';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { useFileOperations } from '../../lib/files/file-operations';
 import { fileNameOf, hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { useSettings } from '../../lib/settings/settings';
 import { notify } from '../../lib/shell/toast';
 import { formatErrorSummary } from '../../lib/text/format';
-import { type Finding, flaggedPaths, type PendingGate, usePendingGate } from '../../processing/submit/gates';
+import {
+  type Finding,
+  flaggedPaths,
+  isPending,
+  type PendingGate,
+  usePendingGate,
+} from '../../processing/submit/gates';
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Notice } from '../ui/display';
@@ -82,21 +89,26 @@ function VideoDurationDialog({
 function AudioWarningDialog({ question }: ListProps): ReactElement {
   const { t } = useTranslation('submission', { keyPrefix: TEXTS.audio });
   const { muteVideos } = useFileOperations();
-  const [isMuting, setMuting] = useState(false);
+  /** How many clips are through, once the button has been pressed. */
+  const [done, setDone] = useState<number>();
+  const isMuting = done !== undefined;
   const { paths, files, settle } = question;
 
   const muteAndSubmit = async () => {
-    setMuting(true);
     const noisy = toNormalizedPathSet(paths);
     const clips = files.filter(({ path }) => hasNormalizedPath(noisy, path));
-    const results = await muteVideos(clips, true).catch(() =>
-      paths.map((path) => ({ file: fileNameOf(path), ok: false, error: 'mute_threw' })),
-    );
-    const failures = results.filter(({ ok }) => !ok).map(({ file, error }) => ({ file, error: error ?? '' }));
+    const failures: FileError[] = [];
+    // One by one: a Cancel leaves the others their sound, and a clip that is gone holds none of them back.
+    for (const [at, clip] of clips.entries()) {
+      setDone(at);
+      const results = await muteVideos([clip], true).catch(() => []);
+      if (!isPending(question)) return;
+      const result = results.find(({ file }) => file === fileNameOf(clip.path));
+      if (!result?.ok) failures.push({ file: clip.path, error: result?.error ?? 'mute_threw' });
+    }
     if (failures.length > 0)
       notify.error(t('muteFailed'), { description: formatErrorSummary(null, failures) });
-    const failed = new Set(failures.map(({ file }) => file));
-    settle(paths.filter((path) => failed.has(fileNameOf(path))));
+    settle(failures.map(({ file }) => file));
   };
 
   const answers: GateAnswer[] = [
@@ -104,6 +116,7 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
     { key: 'submitAll', onClick: () => settle([]) },
     {
       key: isMuting ? 'busy' : 'muteAndSubmit',
+      values: { done, total: paths.length },
       variant: 'destructive',
       busy: isMuting,
       onClick: muteAndSubmit,
@@ -120,13 +133,14 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
 /** Leaves no file out: the run does that, and keeps the reason in its history. */
 function MissingCategoryDialog({ question }: ListProps): ReactElement {
   const { t } = useTranslation('submission');
+  const isTouchLayout = document.documentElement.classList.contains('touch');
   return (
     <GateDialog
       question={question}
       answers={[{ key: 'continue', variant: 'primary', onClick: () => question.settle([]) }]}
     >
       <PreflightFileSection gate="category" paths={question.paths} />
-      <p>{t('missingCategoryWarning.howToAdd')}</p>
+      <p>{t(`missingCategoryWarning.howToAdd${isTouchLayout ? 'OnPhone' : ''}`)}</p>
       <OthersGoOn question={question} />
     </GateDialog>
   );
@@ -156,6 +170,8 @@ function OthersGoOn({ question: { onlyFor } }: ListProps): ReactElement | null {
 interface GateAnswer {
   /** Of its text. */
   key: string;
+  /** For its text. */
+  values?: object;
   variant?: ButtonVariant;
   busy?: boolean;
   onClick: () => void;
@@ -188,9 +204,14 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
     >
       <DialogBody className="flex flex-col gap-3">{children}</DialogBody>
       <DialogFooter>
-        {[cancel, ...answers].map(({ key, ...button }) => (
-          <Button key={key} ref={key === focused ? focus : undefined} disabled={isBusy} {...button}>
-            {t(key)}
+        {[cancel, ...answers].map(({ key, values, ...button }) => (
+          <Button
+            key={key}
+            ref={key === focused ? focus : undefined}
+            disabled={isBusy && key !== cancel.key}
+            {...button}
+          >
+            {t(key, { ...values })}
           </Button>
         ))}
       </DialogFooter>

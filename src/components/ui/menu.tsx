@@ -1,6 +1,6 @@
 import { Check, ChevronRight } from 'lucide-react';
 import { ContextMenu as RadixContextMenu, DropdownMenu as RadixDropdownMenu } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, use } from 'react';
+import { createContext, type PointerEvent, type ReactElement, type ReactNode, use } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 import { PageAtRest } from './page-at-rest';
@@ -66,7 +66,7 @@ interface ContextMenuProps {
 export function ContextMenu({ trigger, disabled, children }: ContextMenuProps): ReactElement {
   return (
     <RadixContextMenu.Root>
-      <RadixContextMenu.Trigger asChild disabled={disabled}>
+      <RadixContextMenu.Trigger asChild disabled={disabled} onPointerDown={leaveLongPressToBrowser}>
         {trigger}
       </RadixContextMenu.Trigger>
       <RadixContextMenu.Portal>
@@ -82,6 +82,15 @@ export function ContextMenu({ trigger, disabled, children }: ContextMenuProps): 
       </RadixContextMenu.Portal>
     </RadixContextMenu.Root>
   );
+}
+
+/**
+ * Radix opens the menu of a resting finger by a clock of its own. The list would not learn which of its files that is
+ * about: the browser tells with "contextmenu", for a finger as for a mouse. Radix asks this flag before it starts the
+ * clock, while `preventDefault()` would also keep the browser from its part.
+ */
+function leaveLongPressToBrowser(event: PointerEvent): void {
+  event.defaultPrevented = true;
 }
 
 interface MenuItemProps {

@@ -27,6 +27,8 @@ export function Tabs<Value extends string = string>({
       className={cn('flex min-h-0 flex-col', className)}
       value={value}
       onValueChange={(next) => onValueChange(next as Value)}
+      // The focus alone opens none: it also comes back with the window.
+      activationMode="manual"
     >
       <RadixTabs.List className="tab-list" aria-label={label}>
         {tabs.map((tab) => (

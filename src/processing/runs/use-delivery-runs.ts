@@ -3,17 +3,27 @@ import { useEffect } from 'react';
 import type { UntrackedAgency } from '../../../common/agencies/agencies';
 import { destinationsQuery, useFtpDestinations } from '../../lib/agencies/deliveries/destinations';
 import { onServerEventsResumed, subscribeServerEvents } from '../../lib/client/event-bus';
+import { pageQueryClient } from '../../lib/client/query-client';
 import { destinationRunsOf } from './destinations/destination-runs';
 import { DEPOSITPHOTOS_RUN_CONFIG } from './untracked/depositphotos';
 import { DREAMSTIME_RUN_CONFIG } from './untracked/dreamstime';
 import { POND5_RUN_CONFIG } from './untracked/pond5';
-import { attachToRun, type UntrackedRunConfig } from './untracked/untracked-run';
+import { attachToRun, stopRun, type UntrackedRunConfig } from './untracked/untracked-run';
 
 export const UNTRACKED_RUNS: Record<UntrackedAgency, UntrackedRunConfig> = {
   pond5: POND5_RUN_CONFIG,
   dreamstime: DREAMSTIME_RUN_CONFIG,
   depositphotos: DEPOSITPHOTOS_RUN_CONFIG,
 };
+
+/** The same as a press on Stop on each card. Where nothing is going, nothing happens. */
+export function stopDeliveryRuns(): void {
+  for (const config of Object.values(UNTRACKED_RUNS)) void stopRun(config);
+  const queryClient = pageQueryClient();
+  if (!queryClient) return;
+  const { stop } = destinationRunsOf(queryClient);
+  for (const { id, name } of queryClient.getQueryData(destinationsQuery.queryKey) ?? []) void stop(id, name);
+}
 
 /** Finds the uploads that are going, begun before this page was loaded or elsewhere, and follows them. Once a page. */
 export function useDeliveryRuns(): void {

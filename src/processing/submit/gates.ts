@@ -48,6 +48,10 @@ let lastId = 0;
 /** Submissions to several agencies may ask at the same time; the user sees one question after the other. */
 export const usePendingGate = (): PendingGate | undefined => useField(questions, 'pending')[0];
 
+/** False once it has its answer. */
+export const isPending = ({ id }: PendingGate): boolean =>
+  questions.get().pending.some((question) => question.id === id);
+
 /** Asks nothing, but tells the user how many it leaves out. */
 export function leaveOutAiBlocked<File extends SchedulableFile>(
   files: readonly File[],

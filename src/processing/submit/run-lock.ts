@@ -11,6 +11,11 @@ const RUN_LOCK_MAX_MS = 60_000;
 
 const locks = createStore<SubmitLocks>({ adobe: false, shutterstock: false, getty: false, asg: false });
 
+const underWay = new Set<Promise<unknown>>();
+
+/** Until then a submission may have no job yet, as while its clips lose their sound. */
+export const submitsSettled = () => Promise.allSettled(underWay);
+
 /** Does nothing while the same action is under way. */
 export async function runLocked<Result>(
   name: RunLockName,
@@ -26,9 +31,12 @@ export async function runLocked<Result>(
   };
   locks.set({ [name]: true });
   const timer = setTimeout(release, RUN_LOCK_MAX_MS);
+  const running = action();
+  underWay.add(running);
   try {
-    return await action();
+    return await running;
   } finally {
+    underWay.delete(running);
     release();
   }
 }

@@ -90,7 +90,14 @@ it('counts progress over the batches of a request, and over a whole folder', () 
     task({ type: 'adobe', status: 'error', error: 'dependency failed', files: ['b.jpg'] }),
     task({ type: 'adobe', status: 'running' }),
   ];
-  const adobe = { ...IDLE_PIPELINE, totalFiles: 40, submittedFiles: 12, chunkUploaded: 3 };
+  const uploaded = (completed: number) => ({ type: 'pipeline:upload-progress', completed, total: 12 });
+  // The two last batches each count anew, and are not submitted.
+  const events = [
+    { type: 'pipeline:started', totalFiles: 40 },
+    ...[uploaded(12), { type: 'pipeline:batch-submitted', submitted: 12 }],
+    ...[uploaded(1), uploaded(2), uploaded(0), uploaded(1)],
+  ] as PipelineEvent[];
+  const adobe = events.reduce(applyPipelineEvent, IDLE_PIPELINE);
   expect(buildTaskViews(tasks, { ...idle, adobe }, new Set())).toMatchObject([
     { progress: { completed: 32, total: 60 }, batchProgress: { completed: 7, batchIndex: 2, batchCount: 3 } },
     { overallProgress: { completed: 15, total: 40 } },

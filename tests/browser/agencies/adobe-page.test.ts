@@ -352,6 +352,19 @@ describe('the delivery through the file chooser', () => {
     },
   );
 
+  test('ends with the session, once it has noted the photos whose upload that broke off', async () => {
+    adobe.faults['POST /en/upload'] = { reply: 'hang' };
+    const onLeaving = vi.fn();
+    const delivery = deliver(['a.jpg', 'b.jpg', 'c.jpg'], { onLeaving });
+    const ended = expect(delivery).rejects.toThrow('Adobe Stock needs you to sign in.');
+    await expect.poll(() => adobe.requests('POST /en/upload').length, { timeout: 30_000 }).toBe(1);
+    adobe.endSession();
+    await page.evaluate('void location.reload()');
+    await ended;
+    const left = ['a.jpg', 'b.jpg'].map((name) => join(folder, name));
+    expect(onLeaving.mock.calls).toEqual([[left], [left]]);
+  });
+
   test('does not take the grid for the issues when their tab leads nowhere', async () => {
     adobe.state.plays.issuesTab = 'without-link';
     // The reload comes; the navigation to the issues does not.

@@ -1,7 +1,7 @@
 import { readFileSync, truncateSync } from 'node:fs';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { setSetting } from '../../../server/services/storage/settings';
-import { at } from '../../server/running-library';
+import { at, makeFolder } from '../../server/running-library';
 import { pauses } from '../helpers/depositphotos-pauses';
 import {
   agency,
@@ -92,6 +92,21 @@ describe('in one hidden Chrome', () => {
       alreadyInFtp: [],
       applied: ['empty-2.jpg'],
     });
+  });
+
+  it('fills what a run has sent that was stopped before it showed', async () => {
+    makeFolder('Card 2');
+    const files = described('a.jpg', 'b.jpg', 'Card 2/a.jpg').slice(0, 2);
+    agency.state.delays.hiddenReads = 9;
+    pauses.during = (ms) => ms === 15_000 && ask('stop');
+    expect((await run(files)).summary).toMatchObject({ sent: files, gate: 'aborted' });
+    pauses.during = () => {};
+    for (const item of agency.state.items) item.hiddenReads = 0;
+
+    const namesake = await run(['a.jpg'], { folder: at('Card 2') });
+    expect(namesake.summary).toMatchObject({ alreadyOnDepositphotos: ['a.jpg'], applied: [] });
+    expect((await run(files)).summary).toMatchObject({ alreadyInFtp: files, applied: files });
+    expect([files.map(routeOf), recorded(files)]).toEqual([[['website'], ['website']], files]);
   });
 
   it('neither fills nor marks a namesake that came while its own file waited', async () => {

@@ -55,7 +55,22 @@ describe('what a stopped run has left at the portal', () => {
     expect(portal.names('review').sort()).toEqual(files);
     expect(portal.names('pending')).toEqual(left);
     const advice = `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`;
-    expect(lines.filter((line) => line === advice)).toHaveLength(left.length > 0 && skipped < 2 ? 1 : 0);
+    const isAdvised = left.length > 0 && skipped < 2;
+    expect(lines.filter((line) => line === advice)).toHaveLength(isAdvised ? 1 : 0);
+    expect(summary?.advice).toBe(isAdvised ? advice : undefined);
+    // After the second stop it is that run's batch.
+    const holder = portal.state.batches[skipped === 2 ? 1 : 0]?.id;
+    const entries = getHistoryByAgency('getty').filter(({ error }) => error?.includes('still holds'));
+    expect(entries.map(({ error, run_id }) => [error, run_id])).toEqual(
+      left.length > 0
+        ? [
+            [
+              `Batch ${holder} on Getty still holds copies of files that have gone with another batch: delete them there, do not submit them (${left.join(', ')}).`,
+              null,
+            ],
+          ]
+        : [],
+    );
     expect(listUnfinished('getty-submit')).toEqual([]);
   });
 

@@ -30,6 +30,7 @@ it('uploads and applies whatever the files are called, and sends nothing a secon
   pond5.state.delays.hiddenReads = 2;
   write(at('bare.jpg'));
   expect(await run([...files, 'bare.jpg'], { contentTypeOverride: 'editorial' })).toMatchObject({
+    text: expect.stringContaining('Uploaded 2 of 2 file(s) to Pond5…'),
     said: expect.stringMatching(/^1 skipped: no metadata\. .* applied metadata to 2 clip.*: bare\.jpg\.$/),
     outcome: 'warning',
     summary: { totalFiles: 3, uploaded: 2, skipped: 1 },

@@ -127,9 +127,11 @@ describe('with Auto Submit on', () => {
       portal.state.plays = { blocked: ['p2.jpg'], lost: ['p3.jpg'] };
       portal.ftp.faults.store = { 'p4.jpg': ['refuse', 'refuse', 'refuse'], 'p1.jpg': ['drop'] };
       const files = [...(await photos(4)), ...(await described(['Draft.png']))];
-      const { errors, summary } = await run(files);
+      const { errors, uploads, summary } = await run(files);
 
       expect(errors).toEqual([]);
+      expect(uploads.map(({ completed }) => completed)).toEqual([0, 1, 2, 3, 4]);
+      expect(uploads.at(-1)).toMatchObject({ total: 4, succeeded: 3, failed: 1 });
       expect(stored(files)).toEqual([cardOf('p1.jpg')?.mediaId, undefined, undefined, undefined, undefined]);
       expect(summary).toMatchObject({ submitted: 1, failed: 4 });
       expect(history()).toMatchObject([

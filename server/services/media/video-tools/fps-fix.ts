@@ -9,7 +9,7 @@ import { withDraft } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
-import { FFMPEG_BIN, spawnLong, videoInput, withFfmpegSlot } from '../ffmpeg';
+import { FFMPEG_BIN, ffmpegSlots, spawnLong, videoInput } from '../ffmpeg';
 import { updateVideoInfo } from '../stored-video-info';
 import type { VideoInfo } from '../video-probe';
 import { type FixProbe, probeForFix } from './fps-probe';
@@ -59,7 +59,7 @@ export async function previewFpsFix(paths: readonly string[]): Promise<FpsFixPre
       fileName,
       ...(locked.has(path)
         ? { action: 'excluded', reason: 'locked' }
-        : classifyRow(path, await withFfmpegSlot(() => probeForFix(path, true)))),
+        : classifyRow(path, await ffmpegSlots.run(path, () => probeForFix(path, true)))),
     });
   }
   return rows;
@@ -81,7 +81,7 @@ export async function fixVideoFps(
       library,
       options,
       async (output, dateArgs, track) => {
-        const duration = await withFfmpegSlot(() =>
+        const duration = await ffmpegSlots.run(videoPath, () =>
           retime(videoPath, output, probe, track, target, dateArgs),
         );
         newFacts = await probeResult(output, target);
@@ -120,7 +120,7 @@ function needsEncoding(videoPath: string, { hasReorderedFrames, isUneven }: FixP
 /** Looks again, whatever the preview said: that may be long ago. */
 async function probeEligible(videoPath: string): Promise<FixProbe> {
   if (getProcessingStateForFiles([videoPath]).has(videoPath)) throw new Error('ineligible: locked');
-  const probe = await withFfmpegSlot(() => probeForFix(videoPath));
+  const probe = await ffmpegSlots.run(videoPath, () => probeForFix(videoPath));
   const { reason } = classifyRow(videoPath, probe);
   if (reason) throw new Error(`ineligible: ${reason}`);
   return probe;
@@ -168,7 +168,7 @@ async function retime(
 
 /** Some containers keep the old rate whatever one does. Such a file must not take the place of the video. */
 async function probeResult(output: string, target: number): Promise<VideoInfo> {
-  const { fps, duration } = await withFfmpegSlot(() => probeForFix(output, true));
+  const { fps, duration } = await ffmpegSlots.run(output, () => probeForFix(output, true));
   if (fps && isSameFrameRate(fps, target)) return { fps, duration };
   throw new Error(
     `The new video has ${fps ?? 'an unknown number of'} instead of ${target} frames per second`,

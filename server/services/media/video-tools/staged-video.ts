@@ -1,4 +1,4 @@
-import { lstat, mkdir, rmdir, stat, utimes } from 'node:fs/promises';
+import { lstat, mkdir, stat, utimes, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { draftIn, withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
@@ -54,9 +54,9 @@ export function keepFacts(input: number, output: string, { colourArgs, shapeArgs
 const NOTICED_S = 2;
 
 /**
- * Makes a changed copy of a video in the folder `stagingName` beside it, and gives the path where the copy is in
- * the end. The video itself is not touched before the copy is complete and has all its frames; after a failure nothing
- * is left of the copy.
+ * Makes a changed copy of a video, in its place or in the folder `stagingName` beside it, and gives the path where the
+ * copy is in the end. The video itself is not touched before the copy is complete and has all its frames; after a failure
+ * nothing is left of the copy.
  */
 export async function writeStagedVideo(
   videoPath: string,
@@ -68,17 +68,22 @@ export async function writeStagedVideo(
   // A link stays a link, and the video it leads to is replaced. Any other path stays as the watcher knows it.
   const isLinkReplaced = replaceOriginal && (await lstat(videoPath)).isSymbolicLink();
   const place = isLinkReplaced ? await realPlace(videoPath) : videoPath;
-  const staging = join(dirname(place), stagingName);
-  // An earlier copy may lie in its place. It gives way to a new one, but not to a failure or to a new original.
-  const output = draftIn(resolve(staging), extname(videoPath));
+  // A folder that came and went with each video would move the tiles under the pointer.
+  const folder = replaceOriginal ? dirname(place) : join(dirname(place), stagingName);
+  // An earlier copy may lie in its place. It gives way to a new one, but not to a failure.
+  const output = draftIn(resolve(folder), extname(videoPath));
   // The copy loses the date that the container holds, so it has to be read before.
   const shootDate = await library.resolveStampShootDate(videoPath);
   const original = await stat(videoPath);
   if (replaceOriginal) await assertWritable(place, original);
   const track = await readTrack(videoPath);
-  library.markFolderKnown(staging);
-  await mkdir(staging, { recursive: true });
+  if (!replaceOriginal) {
+    library.markFolderKnown(folder);
+    await mkdir(folder, { recursive: true });
+  }
   const finalPath = await withDraft(output, async () => {
+    // FFmpeg has no plain words for a folder that takes no file.
+    await writeFile(output, '');
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     assertSameTrack(await readTrack(output), { frames: track.frames, duration });
@@ -97,13 +102,11 @@ export async function writeStagedVideo(
     await assertUnchanged(videoPath, original).catch((error) => {
       if (error.code !== 'ENOENT') throw error;
     });
-    const wanted = join(staging, basename(videoPath));
+    const wanted = join(folder, basename(videoPath));
     const copy = await library.replaceAt(wanted, output, (path) => renameWithRelease(output, path));
     await library.copyMarks(videoPath, copy);
     return copy;
   });
-  // Other copies may lie there still; then it stays.
-  if (replaceOriginal) await rmdir(staging).catch(() => {});
   if (shootDate) await library.stampVideoDates(finalPath, shootDate);
   return finalPath;
 }

@@ -174,7 +174,7 @@ describe('muting', () => {
     await expect(muteVideo(video, library, { replaceOriginal: true })).rejects.toThrow(/^file_in_use$/);
     rename.mockRestore();
     expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
-    expect(readdirSync(join(folder, 'mute'))).toEqual(['phone.mp4']);
+    expect(readdirSync(folder)).toEqual(['mute', 'phone.mp4']);
     expect(readFileSync(join(folder, 'mute', 'phone.mp4'), 'utf8')).toBe('from before');
   });
 
@@ -266,6 +266,7 @@ describe('the frame-rate fix', () => {
       expect(framesOf(video)).toEqual(before.frames);
       expect(new Date((await probeVideoInfo(video)).creationTime!)).toEqual(shootDate);
       expect(batchGetVideoInfo([video]).get(video)).toEqual({
+        modifiedTime: 1,
         duration: after.duration,
         fps: 50,
         codec: 'kept',
@@ -313,11 +314,10 @@ describe('the frame-rate fix', () => {
     const rename = lockFiles();
     expect(await fix(video)).toBe('file_in_use');
     rename.mockRestore();
-    expect(readdirSync(join(folder, 'fpsfix'))).toEqual([]);
+    expect(readdirSync(folder)).toEqual(['other.mov', 'phone.mp4', 'reordered.mkv']);
 
-    rmSync(join(folder, 'fpsfix'), { recursive: true });
     writeFileSync(join(folder, 'fpsfix'), 'a file where the folder should be');
-    expect(await fix(video)).toMatch(/EEXIST/);
+    expect((await fixVideoFps(video, 30, library)).error).toMatch(/EEXIST/);
     expect(statSync(video).size).toBe(statSync(join(samples, 'phone.mp4')).size);
   });
 
@@ -439,7 +439,7 @@ it.each([
   });
   await expect(staged).rejects.toThrow(why);
   expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
-  expect(readdirSync(join(folder, 'mute'))).toEqual([]);
+  expect(readdirSync(folder)).toEqual(['phone.mp4']);
 });
 
 it.each([

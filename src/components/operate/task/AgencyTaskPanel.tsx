@@ -95,6 +95,11 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
           </Notice>
         )}
         {withoutTexts && <Notice tone="warning">{withoutTexts}</Notice>}
+        {task.advice && (
+          <Notice tone="warning" className="wrap-anywhere select-text">
+            {task.advice}
+          </Notice>
+        )}
       </TaskBox>
       <RunLogView lines={task.logs} />
       <TaskQueue
@@ -110,7 +115,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
 function CompactProgress({ task, pipeline: { uploadProgress, stageMessage } }: OfRun): ReactElement | null {
   const isDone = task.status === 'done';
   // A green bar of uploads would contradict the counts below it.
-  if (isDone ? task.runCounts?.failed : !isUnderWay(task)) return null;
+  if (isDone ? task.runCounts?.failed || task.runCounts?.deferred : !isUnderWay(task)) return null;
   if (uploadProgress?.total)
     return <UploadBar text={stageMessage} progress={uploadProgress} isDone={isDone} />;
   // Before the first upload a run may be waiting for the user, to sign in for one.

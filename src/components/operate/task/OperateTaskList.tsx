@@ -33,10 +33,13 @@ export function OperateTaskList({ tasks, agencies }: OperateTaskListProps): Reac
         <AgencyCard key={agency} agency={agency} task={viewOf(tasks, agency)} />
       ))}
       {agencies.length >= ASG_MIN_ENABLED_AGENCIES && <AsgSubmitButton />}
-      {tasks.some((task) => !isFinished(task) || task.queued.length > 0) && (
+      {tasks.some((task) => !isFinished(task) || task.queued.length > 0) ? (
         <GuardedButton className="flex-none border-destructive/60 text-destructive" onClick={handleStopAll}>
           {t('auto.stopAllProcesses')}
         </GuardedButton>
+      ) : (
+        // Between two photos of Auto its room is kept, too.
+        tasks.length > 0 && <div className="btn invisible flex-none" />
       )}
       <Deliveries />
     </>

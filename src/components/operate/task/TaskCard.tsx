@@ -25,6 +25,9 @@ interface TaskCardProps {
   actions?: ReactNode;
 }
 
+/** That of a line, the bar and the words below it. */
+const ROOM_WITH_BAR = 'min-h-[calc(var(--text-sm--line-height)+var(--text-xs--line-height)+12px)]';
+
 /** One kind of work in the overview. */
 export function TaskCard(props: TaskCardProps): ReactElement {
   const { type, task, blocked, onOpenHistory, actions } = props;
@@ -58,6 +61,8 @@ export function TaskCard(props: TaskCardProps): ReactElement {
   }
 
   const { text, long, tone, wraps } = taskStatusLine(task, t);
+  // Auto brings one photo after the other, and the buttons below must stay where they are.
+  const keepsRoom = type === 'ai' && task && !(isUnderWay(task) && task.progress);
   const lineClass = cn('text-start text-sm', TONE_CLASSES[tone], wraps ? 'wrap-anywhere' : 'truncate');
   return (
     <section
@@ -75,7 +80,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
         {heading}
         {actions}
       </div>
-      <div className="flex items-baseline justify-between gap-2">
+      <div className={cn('flex items-baseline justify-between gap-2', keepsRoom && ROOM_WITH_BAR)}>
         {long && onOpenHistory ? (
           <button
             type="button"
@@ -120,7 +125,7 @@ function TaskCardFooter({
       {progress && (
         <>
           <Progress value={percentOf(progress) / 100} label={name} />
-          <div className="flex justify-between gap-2 text-xs text-muted-foreground">
+          <div className="flex min-h-(--text-xs--line-height) justify-between gap-2 text-xs text-muted-foreground">
             <span className="truncate">
               {[currentFile, batchProgress && t('status.batch', { ...batchProgress })]
                 .filter(Boolean)
@@ -141,6 +146,7 @@ function TaskCardFooter({
         </div>
       )}
       {withoutTexts && <div className="text-xs text-warning">{withoutTexts}</div>}
+      {task?.advice && <div className="text-xs text-warning wrap-anywhere select-text">{task.advice}</div>}
       {pendingAutoSubmit && (
         <div className="text-xs text-warning motion-safe:animate-text-pulse">
           <WithIcons text={t('ai.autoSubmitShort')} />

@@ -26,7 +26,7 @@ export interface PipelineRunState {
   uploadProgress: { completed: number; total: number } | null;
   batchSubmittedCount: number;
   submittedFiles: number;
-  /** Of the chunk that is not submitted yet. */
+  /** Of all chunks that are not submitted. */
   chunkUploaded: number;
   runId?: string;
   dryRun?: boolean;
@@ -93,7 +93,10 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
       };
     case 'pipeline:upload-progress': {
       const { completed = 0, total = 0 } = event;
-      return { uploadProgress: { completed, total }, chunkUploaded: completed };
+      const before = state.uploadProgress?.completed ?? 0;
+      // A chunk that counts anew adds to the one before. One that was submitted is counted already.
+      const earlier = state.chunkUploaded - (completed < before ? 0 : before);
+      return { uploadProgress: { completed, total }, chunkUploaded: Math.max(0, earlier) + completed };
     }
     case 'pipeline:batch-submitted':
       return {

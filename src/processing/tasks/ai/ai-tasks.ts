@@ -333,7 +333,8 @@ export const endWithoutBatch = (task: ProcessingTask) => endBatch(newBatch(task,
 
 function saysNothingNew({ redoable, contentErrors }: AiRunSummary): boolean {
   const isKnown = ({ path, code }: AiFailure) => knownToWait.has(path) && knownToWait.get(path) === code;
-  return contentErrors.length === 0 && redoable.every(isKnown);
+  // Who culls the photos in another program knows what has left. A renamed one is taken once more.
+  return contentErrors.every(({ code }) => code === 'file-left') && redoable.every(isKnown);
 }
 
 function recordOf(task: ProcessingTask): AiRunFailures {

@@ -119,7 +119,7 @@ async function openFolder(page: Page, photos: string): Promise<void> {
 }
 
 async function openDisplay(): Promise<void> {
-  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
+  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-noreset'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   });
   atEnd(() => {

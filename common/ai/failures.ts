@@ -9,7 +9,8 @@ type ContentCode =
   | 'output-limit'
   | 'no-frames'
   | 'unsupported-format'
-  | 'corrupt-media';
+  | 'corrupt-media'
+  | 'file-left';
 
 export type AiFailureCode = (typeof INFRA_FAILURE_CODES)[number] | ContentCode;
 

@@ -16,6 +16,8 @@ export interface PipelineSummary {
   skipped: number;
   /** Those of the skipped that lack metadata and have no row in the history. */
   incomplete?: number;
+  /** What its user should do at the agency now. */
+  advice?: string;
 }
 
 /** A text that the page can translate, beside the English sentence. */

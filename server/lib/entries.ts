@@ -53,11 +53,11 @@ export async function isOnlyInCloud(path: string): Promise<boolean> {
  * each would be held until its download has ended; so another program reads the file first.
  */
 export async function fetchFromCloud(path: string): Promise<void> {
-  if (await isOnlyInCloud(path)) await downloads.join(path, () => places.run(() => download(path)));
+  if (await isOnlyInCloud(path)) await downloads.join(path, () => slots.run(() => download(path)));
 }
 
 const downloads = createFlights<void>();
-const places = createSlotPool(16);
+const slots = createSlotPool(16);
 const LONGEST_DOWNLOAD_MS = 10 * 60 * 1000;
 
 /** To its end: Windows breaks a download off when nobody has the file open. */

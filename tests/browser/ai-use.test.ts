@@ -107,17 +107,30 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   await pageSays('A calm harbour.');
   expect(JSON.stringify(model.chats().at(-1)?.body)).toContain('data:image/jpeg');
 
-  model.state.reply = STOCK_REPLY;
+  holdReplies(model.chats().length);
   await page.locator(`${row(library)} [aria-label="Add to watch list"]`).click();
   await page.locator(`${row(personal)} [aria-label="Remove from watch list"]`).click();
   await openTab('Operate');
   await press('Auto');
   await pageSays('Auto · Log');
+  // While photos come, somebody may be about to press a button in the overview.
+  await page.locator('::-p-aria([role="tabpanel"]) [role="tab"][id$="-all"]').click();
+  await page.evaluate(`tops = new Set();
+    (function look() {
+      const cards = document.querySelectorAll('[aria-label="ShutterStock"], [aria-label="Pond5"]');
+      tops.add([...cards].map((card) => card.getBoundingClientRect().top).join());
+      requestAnimationFrame(look);
+    })()`);
   const original = await makePhoto(join(library, '.new.jpg'));
   for (const folder of [personal, inbox]) copyFileSync(original, join(folder, 'new.jpg'));
+  await pageSays('Processing 0/1');
+  release();
   await until(async () => expect(await titleIn(join(inbox, 'new.jpg'))).toBe(TITLE));
   await page.waitForSelector(`${row(inbox)}[aria-selected="true"]`);
   await page.waitForSelector('.tile-mark-good');
+  await pageSays('Processed 1 file');
+  expect(await page.evaluate('[...tops]')).toEqual([expect.stringMatching(/\d,\d/)]);
+  await page.locator('::-p-aria([role="tabpanel"]) [role="tab"][id$="-ai"]').click();
   await press('Stop Auto');
   await element('button', 'Auto').wait();
   expect(await titleIn(join(personal, 'new.jpg'))).toBeUndefined();

@@ -134,6 +134,14 @@ describe('a batch', () => {
     await eventually(() => model.requests.at(-1)?.body).toMatchObject({ keep_alive: 0 });
   });
 
+  test('calls a file without a picture damaged', async () => {
+    const contents = { 'notes.jpg': 'Buy milk', 'empty.jpg': '', 'bare.jpg': Buffer.from('ffd8ffd9', 'hex') };
+    for (const [name, content] of Object.entries(contents)) writeFileSync(at(name), content);
+    const frames = await runBatch(Object.keys(contents).map((name) => at(name)));
+    const codes = frames.flatMap(({ status, code }) => (status === 'error' ? code : []));
+    expect(codes).toEqual(['corrupt-media', 'corrupt-media', 'corrupt-media']);
+  });
+
   test('with a model that hangs: outlives its page, refuses a second, and ends at Stop with the file untouched', async () => {
     const paths = photos('a.jpg', 'b.jpg', 'c.jpg');
     failChats(undefined, 'hang');

@@ -5,6 +5,7 @@
 import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
+import { isMetadataReady, type MetadataFields } from '../../../common/library/metadata-text';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import {
@@ -13,7 +14,7 @@ import {
   readJpegParts,
 } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
-import { hasTexts } from '../../services/metadata/own-texts';
+import { hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary } from '../../services/storage/moved-files';
@@ -32,7 +33,7 @@ export interface Arrivals {
 
 /** File systems stamp by a coarser clock, which lags by a few milliseconds. */
 const CLOCK_LAG_MS = 20;
-/** Node looks at eight files at once, or more: the grid must not wait for a slow drive. */
+/** A slow drive must leave most of Node's threads to the grid. */
 const STATS_AT_ONCE = 4;
 
 /**
@@ -55,9 +56,9 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   /** Files that are not new though they may look so, by what stays the same when they or their folders are renamed. */
   const identities = new Set<string>();
   /** Where and when each of them was handed over, if it was. */
-  const handedOver = new Map<string, { path: string; time: number }>();
-  /** The clips among them. Nothing at the end of a clip tells that it is whole. */
-  const clips = new Map<string, Stats>();
+  const handedOver = new Map<string, { path: string; time: number; isReplaced?: boolean }>();
+  /** What was handed over and has not left its path since. */
+  const handedFiles = new Map<string, Stats>();
   let listing = Promise.resolve();
   /** One file at a time: a folder with thousands may come at once. */
   let reading: Promise<unknown> = Promise.resolve();
@@ -94,19 +95,19 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   }
 
   /** The AI would replace them. */
-  function bringsTexts(path: string): Promise<boolean> {
+  function bringsTexts(path: string, isEnough: (texts: MetadataFields) => boolean): Promise<boolean> {
     // What cannot be read now may have some.
     const read = async () => {
       // Only the index knows those of a clip that was just moved here, or of a photo that was exported anew.
       await followAtOnce([path]);
       return readMetadataToEdit(path);
     };
-    return inTurn(() => read().then(hasTexts, () => true));
+    return inTurn(() => read().then(isEnough, () => true));
   }
 
   /**
-   * Another program has renamed it since it was handed over, so its texts go to the old name. Had they come into
-   * the file before that, it would be another one.
+   * Another program has renamed it since it was handed over, so its texts go to the old name. Only if it was replaced
+   * there, they may have come before that.
    */
   function hasLostTexts(path: string, stats: Stats): boolean {
     const earlier = handedOver.get(identityOf(stats));
@@ -147,11 +148,15 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     noteProcessed(key);
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
     if (!isNew) return;
+    const identity = identityOf(stats);
+    const isEnough = handedOver.get(identity)?.isReplaced ? hasAllTexts : isDoubtful && hasTexts;
     // Before the wait, in which another program may rename it.
-    handedOver.set(identityOf(stats), { path, time: Date.now() });
-    if (isVideoFile(path)) clips.set(key, stats);
-    if (isDoubtful && (await bringsTexts(path))) handedOver.delete(identityOf(stats));
-    else if (!isClosed) onArrival(path);
+    handedOver.set(identity, { path, time: Date.now() });
+    handedFiles.set(key, stats);
+    if (isEnough && (await bringsTexts(path, isEnough))) {
+      handedOver.delete(identity);
+      handedFiles.delete(key);
+    } else if (!isClosed) onArrival(path);
   }
 
   function isProcessed(key: string): boolean {
@@ -166,6 +171,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
 
   /** What comes there next may have texts: some programs save in two steps, and a clip may have got corrected ones. */
   function forget(key: string): void {
+    handedFiles.delete(key);
     if (processedPaths.get(dirname(key))?.delete(key)) doubtfulPaths.add(key);
   }
 
@@ -174,11 +180,17 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     if (!stats || isClosed) return;
     // Another look at the same change has come first.
     if (!isProcessed(key)) return noteChange(path);
-    const earlier = clips.get(key);
-    if (earlier?.ino !== stats.ino || earlier.size >= stats.size) return void meet(path, stats);
-    clips.delete(key);
-    forget(key);
-    noteChange(path);
+    const earlier = handedFiles.get(key);
+    // Nothing at the end of a clip tells that it is whole.
+    if (isVideoFile(path) && earlier?.ino === stats.ino && earlier.size < stats.size) {
+      forget(key);
+      return noteChange(path);
+    }
+    meet(path, stats);
+    const identity = identityOf(stats);
+    // Most photo editors write a new file, and may rename it before the AI has come to it.
+    if (earlier && !handedOver.has(identity))
+      handedOver.set(identity, { path, time: Date.now(), isReplaced: true });
   }
 
   function noteChange(changed: string, waitMs = quietMs): void {
@@ -227,6 +239,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     },
   };
 }
+
+const hasAllTexts = (texts: MetadataFields) => isMetadataReady(ownTexts(texts), 1);
 
 function identityOf({ dev, ino, birthtimeMs, mtimeMs, size }: Stats): string {
   return `${dev}:${ino}:${birthtimeMs || mtimeMs}:${size}`;

@@ -11,7 +11,7 @@ import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
 import { recognizeBatchConcurrent } from './concurrent-loop';
 import { dispatchOllamaRecovery } from './recovery/dispatcher';
-import { storageLoss } from './recovery/lost-storage';
+import { isThere, storageLoss } from './recovery/lost-storage';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
@@ -90,6 +90,11 @@ async function recognizeInTurn(
       if (signal.aborted) return 'stopped';
       if (placeNow(BATCH_HOLDER, filePath) !== place || (isMoving && !isHeld(place))) return 'retry';
       if (loss) throw new Error(loss);
+      if ((await isThere(place)) === false) {
+        tally.completed += 1;
+        tally.tell('error', filePath, { error: FILE_LEFT_TEXT, code: 'file-left' });
+        return 'next';
+      }
       const answer = await patience(err);
       // Without a code: the photo is not at fault, and is worth another try later.
       if (answer === 'refused') tally.tell('error', filePath, { error: message });

@@ -52,11 +52,11 @@ test('a llama.cpp that dies over a question is started again, and asked once mor
   expect(reply).toBe('Hi');
 });
 
-test('a photo over which it dies twice fails alone', async () => {
+test('a photo over which it dies twice fails alone, and so does one that was deleted', async () => {
   const folder = mkdtempSync(join(homedir(), 'shoot-'));
-  const files = ['a.jpg', 'b.jpg'].map((name) => join(folder, name));
+  const files = ['a.jpg', 'b.jpg', 'deleted.jpg'].map((name) => join(folder, name));
   const picture = sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } });
-  for (const file of files) await picture.clone().toFile(file);
+  for (const file of files.slice(0, 2)) await picture.clone().toFile(file);
 
   const frames: BatchProgress[] = [];
   const batch = recognizeBatch(files, (frame) => frames.push(frame), new AbortController().signal);
@@ -66,5 +66,7 @@ test('a photo over which it dies twice fails alone', async () => {
     'model-crash',
     'processing',
     'completed',
+    'processing',
+    'file-left',
   ]);
 });

@@ -100,9 +100,10 @@ function write(name: string): string {
 
 async function writeDescribed(name: string): Promise<string> {
   const path = write(name);
-  const title = '<rdf:Alt><rdf:li xml:lang="x-default">By hand</rdf:li></rdf:Alt>';
+  const text = '<rdf:Alt><rdf:li xml:lang="x-default">By hand</rdf:li></rdf:Alt>';
   const xmp = `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
-    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:title>${title}</dc:title>
+    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:title>${text}</dc:title>
+    <dc:description>${text}</dc:description><dc:subject><rdf:Bag><rdf:li>hand</rdf:li></rdf:Bag></dc:subject>
     </rdf:Description></rdf:RDF></x:xmpmeta>`;
   await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
     .withXmp(xmp)
@@ -145,7 +146,8 @@ test('only new media are taken, and each once, however often they are saved or r
   expect(jobs[0]).toMatchObject({ intent: 'auto-watch', folder: join(root, 'a/b') });
 
   await lookedAt('old.jpg', 'moved.jpg');
-  for (const name of ['moved.jpg', 'a/b/New.JPG']) saveAgain(name);
+  saveAgain('moved.jpg');
+  renameSync(await writeDescribed('.draft.jpg'), join(root, 'a/b/New.JPG'));
   await lookedAt('moved.jpg', 'a/b/New.JPG');
   await arrives('second.mp4');
   renameSync(join(root, 'old.jpg'), join(root, 'renamed.jpg'));
@@ -204,6 +206,25 @@ test('a photo that another program renames before its texts have come is taken o
   await eventually(() => taken().slice(3).toSorted()).toEqual(['A 1.jpg', 'd/c.jpg']);
   await arrives('last.jpg');
   expect(taken()).toHaveLength(6);
+});
+
+test('a photo that another program rates and then renames is taken once more, unless it has all its texts', async () => {
+  write('old.jpg');
+  await sleep(100);
+  await watch();
+  const names = ['described.jpg', 'rated.jpg', 'titled.jpg'];
+  for (const name of names) await arrives(name);
+  // Its description comes from the camera.
+  const texts = { title: 'By hand', description: 'OLYMPUS DIGITAL CAMERA', keywords: ['sea'] };
+  saveMetadataCache(join(root, 'new titled.jpg'), 1, { ...emptyMetadata(), ...texts });
+  renameSync(await writeDescribed('.draft.jpg'), join(root, 'described.jpg'));
+  for (const name of ['old.jpg', 'rated.jpg', 'titled.jpg']) saveAgain(name);
+  await lookedAt('old.jpg', ...names);
+  for (const name of ['old.jpg', ...names]) renameSync(join(root, name), join(root, `new ${name}`));
+  await lookedAt('new old.jpg', ...names.map((name) => `new ${name}`));
+  await arrives('last.jpg');
+  const expected = ['last.jpg', 'new rated.jpg', 'new titled.jpg'];
+  await eventually(() => taken().slice(3).toSorted()).toEqual(expected);
 });
 
 test.each([

@@ -249,7 +249,7 @@ function waitForStorage(watch: AiWatch, reason: string): void {
   setTimeout(() => isCurrent(watch) && createWaitingJobs(watch), STORAGE_RETRY_MS).unref();
 }
 
-/** One by one: while the computer sleeps no page can come back, and only the second that runs is over at once. */
+/** Second by second: a single timer could be over as soon as the computer wakes, before any page can be back. */
 function endAfter(seconds: number, watch: AiWatch, onEnd: () => void): void {
   watch.ending = setTimeout(() => {
     if (seconds > 1) return endAfter(seconds - 1, watch, onEnd);

@@ -38,7 +38,12 @@ const CLOUD_MODEL_MISSING =
   /\bmodels?\b.*\b(does not exist|not found|decommissioned|no longer available)|model_not_(found|available)|"model: |valid model\b|No endpoints found for/i;
 const isCloudModelMissing = (text: string) => isProviderRejection(text) && CLOUD_MODEL_MISSING.test(text);
 
+/** What the image library says of a file without a picture in it. */
+const isCorruptMedia = (text: string) =>
+  /^Input (file|buffer) (contains unsupported|has corrupt header|is empty)/i.test(text);
+
 function classifyOllamaError(message: string): AiFailureCode {
+  if (isCorruptMedia(message)) return 'corrupt-media';
   if (isOllamaConnectionError(message)) return 'connection';
   if (isOllamaModelCrash(message)) return 'model-crash';
   if (isOllamaServerError(message)) return 'server-5xx';

@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { markOutdatedThumbnails } from '../../services/media/outdated-thumbnails';
@@ -53,7 +53,7 @@ test('a drive that has gone away holds up no tile whose time the page knows, and
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const waiting = [tile(0), tile(mtimeMs), tile(0)];
   await vi.waitFor(() => expect(stat).toHaveBeenCalledTimes(2));
-  // The third one leaves the rest of the system's few threads to other drives.
+  // The third one leaves the rest of the system's threads to other drives.
   expect((await send('GET', '/api/thumbnails')).status).toBe(400);
   expect(stat).toHaveBeenCalledTimes(2);
   expect(vi.mocked(statSync).mock.calls.filter(([path]) => path === photo)).toEqual([]);
@@ -61,7 +61,7 @@ test('a drive that has gone away holds up no tile whose time the page knows, and
   expect(await Promise.all(waiting)).toEqual([500, 500, 500]);
 });
 
-test('a drive that never answers holds up the tiles of another one only for a moment', async () => {
+test('a drive that never answers holds up no tile of another one', async () => {
   const share = join(folder, 'share');
   const photo = join(folder, 'other.png');
   await sharp({ create: { width: 64, height: 48, channels: 3, background: '#642' } }).toFile(photo);
@@ -79,8 +79,11 @@ test('a drive that never answers holds up the tiles of another one only for a mo
     (await send('GET', `/api/thumbnails?path=${encodeURIComponent(path)}&t=0`)).status;
   const away = ['1.png', '2.png', '3.png'].map((name) => tile(join(share, name)));
   await vi.waitFor(() => expect(vi.mocked(stat).mock.calls.length).toBeGreaterThan(1));
-  const elsewhere = tile(photo);
-  const over = Promise.all([...away, elsewhere]);
-  const clock = setInterval(() => vi.advanceTimersByTime(1000), 10);
-  expect(await over.finally(() => clearInterval(clock))).toEqual([503, 503, 503, 200]);
+  let stepMs = 1;
+  const clock = setInterval(() => vi.advanceTimersByTime(stepMs), 10);
+  onTestFinished(() => clearInterval(clock));
+  const tooLate = new Promise((resolve) => setTimeout(resolve, 1000, 'too late'));
+  expect(await Promise.race([tile(photo), tooLate])).toBe(200);
+  stepMs = 1000;
+  expect(await Promise.all(away)).toEqual([503, 503, 503]);
 });

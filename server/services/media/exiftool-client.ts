@@ -1,4 +1,4 @@
-import type { SpawnOptions } from 'node:child_process';
+import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -43,7 +43,7 @@ function startClient(): ExifTool {
   const { batchCluster } = exifTool;
   const { processFactory } = batchCluster.options;
   // A process that cannot be started says so before the client listens, which would end the whole program.
-  const start = async () => (await processFactory()).on('error', () => {});
+  const start = async () => wholeAnswers((await processFactory()).on('error', () => {}));
   Object.assign(batchCluster.options, { processFactory: start });
   let startsAtSuccess = 0;
   let isTold = false;
@@ -63,6 +63,29 @@ function startClient(): ExifTool {
     isTold = false;
   });
   return exifTool;
+}
+
+/**
+ * Lets the client hear each answer in one piece. A picture comes as text, in hundreds of pieces, and with each the client
+ * looks through all that has come.
+ */
+function wholeAnswers(child: ChildProcess): ChildProcess {
+  const stdout = child.stdout!;
+  const emit = stdout.emit.bind(stdout);
+  let pieces: Buffer[] = [];
+  let end = '';
+  const emitWhole = (event: string, piece: Buffer, ...more: unknown[]) => {
+    if (event !== 'data') return emit(event, piece, ...more);
+    pieces.push(piece);
+    // The mark of its end may be cut in two.
+    end = (end + piece.subarray(-9).toString('latin1')).slice(-9);
+    if (!/\{ready\}\s*$/.test(end)) return true;
+    const answer = Buffer.concat(pieces);
+    pieces = [];
+    return emit('data', answer);
+  };
+  Object.assign(stdout, { emit: emitWhole });
+  return child;
 }
 
 /** In a row. They take some three seconds. */

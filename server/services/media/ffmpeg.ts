@@ -1,10 +1,10 @@
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
 import { resolve as resolvePath } from 'node:path';
-import { createSlotPool } from '../../../common/slot-pool';
-import { runApart } from '../../lib/apart/run-apart';
+import { RunLostError, runApart } from '../../lib/apart/run-apart';
 import { errorTrace } from '../../lib/error-text';
 import { getLogger } from '../../lib/logger/registry';
+import { createDriveSlots } from '../sources/drive-slots';
 
 /* The door to FFmpeg and ffprobe, the outside programs that read and write videos. */
 
@@ -22,9 +22,7 @@ export function ffmpegSlotCount(cpuCount: number): number {
   return Math.max(2, Math.floor(cpuCount / 4));
 }
 
-const MAX_FFMPEG = ffmpegSlotCount(availableParallelism());
-
-export const { run: withFfmpegSlot } = createSlotPool(MAX_FFMPEG);
+export const ffmpegSlots = createDriveSlots(ffmpegSlotCount(availableParallelism()));
 
 /** Whether both programs start. */
 export async function checkFfmpegAvailable(): Promise<boolean> {
@@ -72,7 +70,9 @@ async function run(program: string, args: readonly string[], timeout: number): P
   });
   if (failure !== undefined) throw new Error(`${program} spawn error: ${failure}`);
   if (code !== 0) {
-    throw new Error(`${program} exited with code ${code}\nstderr: ${stderr.slice(0, SHOWN_ERROR_LENGTH)}`);
+    const message = `${program} exited with code ${code}\nstderr: ${stderr.slice(0, SHOWN_ERROR_LENGTH)}`;
+    // It was killed, as on a share that takes long to wake.
+    throw code === null ? new RunLostError(message) : new Error(message);
   }
   return stdout;
 }

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { withDraft } from '../../lib/drafts';
 import { debugLog } from '../../lib/logger/debug-log';
-import { FFMPEG_BIN, spawnForBytes, videoInput, withFfmpegSlot } from './ffmpeg';
+import { FFMPEG_BIN, ffmpegSlots, spawnForBytes, videoInput } from './ffmpeg';
 import { probeVideoInfo } from './video-probe';
 
 /**
@@ -16,7 +16,7 @@ export async function extractFrame(
   size = 256,
   signal?: AbortSignal,
 ): Promise<void> {
-  const picture = await withFfmpegSlot(async () => {
+  const picture = await ffmpegSlots.run(videoPath, async () => {
     signal?.throwIfAborted();
     return spawnForBytes(FFMPEG_BIN, [
       ...['-threads', '1'],

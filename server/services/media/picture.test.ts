@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, it } from 'vitest';
-import { shutdownExifTool } from './exiftool-client';
+import { getExifTool, shutdownExifTool } from './exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
 import { renderPicture } from './picture';
 
@@ -92,6 +92,25 @@ it.each([1, 2, 3, 4, 5, 6, 7, 8])(
     expect(await render(path)).toEqual(await look(await sharp(marked).autoOrient().toBuffer()));
   },
 );
+
+it('gets a large preview in one piece: with each, the client of ExifTool looks through all that has come', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
+  const preview = await sharp({
+    create: { width: 2000, height: 1500, channels: 3, background: 'grey', noise },
+  })
+    .jpeg({ quality: 100 })
+    .toBuffer();
+  const path = join(folder, 'large.nef');
+  writeFileSync(path, rawFile(preview, 1));
+  const pieces: number[] = [];
+  getExifTool().batchCluster.on('taskData', ({ length }) => pieces.push(length));
+  const [width, height] = await render(path);
+  expect([width, height, pieces.filter((length) => length > 100)]).toEqual([
+    2000,
+    1500,
+    [expect.any(Number)],
+  ]);
+});
 
 it.each([
   ['jpg', 'jpeg'],

@@ -3,7 +3,7 @@ import { availableParallelism } from 'node:os';
 import { resolve } from 'node:path';
 import { MessageChannel } from 'node:worker_threads';
 import type { JpegOptions } from 'sharp';
-import { FFMPEG_BIN, spawnForBytes, withFfmpegSlot } from './ffmpeg';
+import { FFMPEG_BIN, ffmpegSlots, spawnForBytes } from './ffmpeg';
 import { readRawPreviews } from './raw-previews';
 
 /** What a picture file looks like, for the grid and for the AI alike. */
@@ -114,7 +114,7 @@ async function rawSources(filePath: string): Promise<Source[]> {
 }
 
 function decodeBmp(filePath: string): Promise<Buffer> {
-  return withFfmpegSlot(() =>
+  return ffmpegSlots.run(filePath, () =>
     spawnForBytes(FFMPEG_BIN, [
       ...['-f', 'image2', '-pattern_type', 'none', '-c:v', 'bmp', '-i', resolve(filePath)],
       ...['-frames:v', '1', '-c:v', 'png', '-compression_level', '1', '-f', 'image2pipe', '-'],

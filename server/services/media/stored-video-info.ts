@@ -1,12 +1,17 @@
+import { noteClipFacts } from '../status-controller/replaced-files';
 import { chunkedInQuery, getDb, prepared } from '../storage/database';
 import type { VideoInfo } from './video-probe';
 
 /** The facts of a video as they were probed with its thumbnail. */
-type StoredVideoInfo = Omit<VideoInfo, 'creationTime'>;
+interface StoredVideoInfo extends Omit<VideoInfo, 'creationTime'> {
+  /** That of the file when it was probed. What has another one has changed, or is another clip. */
+  modifiedTime: number;
+}
 
 interface FactsRow {
   source_path: string;
-  duration_secs: number;
+  source_mtime: number;
+  duration_secs: number | null;
   video_width: number | null;
   video_height: number | null;
   video_codec: string | null;
@@ -19,33 +24,18 @@ export function batchGetVideoInfo(paths: readonly string[]): Map<string, StoredV
   const rows = chunkedInQuery(paths, (slice) =>
     getDb()
       .prepare<string[], FactsRow>(
-        `SELECT source_path, duration_secs, video_width, video_height, video_codec, video_fps, video_bitrate
-         FROM thumbnails
-         WHERE source_path IN (${slice.map(() => '?').join()}) AND duration_secs IS NOT NULL`,
+        `SELECT source_path, source_mtime, duration_secs, video_width, video_height, video_codec, video_fps,
+           video_bitrate
+         FROM thumbnails WHERE source_path IN (${slice.map(() => '?').join()})`,
       )
       .all(...slice),
   );
   return new Map(rows.map((row) => [row.source_path, readFacts(row)]));
 }
 
-/** Those whose facts are of an earlier state, or of a clip that was there before. */
-export function findChangedClips(clips: readonly { path: string; modifiedTime: number }[]): Set<string> {
-  const rows = chunkedInQuery(clips, (slice) =>
-    getDb()
-      .prepare<string[], { path: string; mtime: number }>(
-        `SELECT source_path AS path, source_mtime AS mtime FROM thumbnails
-         WHERE source_path IN (${slice.map(() => '?').join()})`,
-      )
-      .all(...slice.map(({ path }) => path)),
-  );
-  const mtimes = new Map(rows.map(({ path, mtime }) => [path, mtime]));
-  const isChanged = ({ path, modifiedTime }: (typeof clips)[number]) =>
-    (mtimes.get(path) ?? modifiedTime) !== modifiedTime;
-  return new Set(clips.filter(isChanged).map(({ path }) => path));
-}
-
 /** Takes over the facts that `info` has; the length is cleared when it has none. Never adds a row. */
 export function updateVideoInfo(sourcePath: string, info: VideoInfo): void {
+  noteClipFacts(sourcePath, info);
   prepared(
     `UPDATE thumbnails SET
        duration_secs = ?,
@@ -59,7 +49,8 @@ export function updateVideoInfo(sourcePath: string, info: VideoInfo): void {
 }
 
 function readFacts(row: FactsRow): StoredVideoInfo {
-  const info: StoredVideoInfo = { duration: row.duration_secs };
+  const info: StoredVideoInfo = { modifiedTime: row.source_mtime };
+  if (row.duration_secs !== null) info.duration = row.duration_secs;
   if (row.video_width !== null) info.width = row.video_width;
   if (row.video_height !== null) info.height = row.video_height;
   if (row.video_codec !== null) info.codec = row.video_codec;

@@ -36,7 +36,6 @@ export function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
 export async function readVideoInfo(videoPath: string): Promise<VideoInfo> {
   try {
     const answer = await spawnPromise(FFPROBE_BIN, [
-      ...['-v', 'quiet'],
       ...['-show_entries', 'stream=width,height,codec_name,r_frame_rate,bit_rate'],
       ...['-show_entries', 'format=duration,bit_rate'],
       ...['-show_entries', 'format_tags=creation_time'],
@@ -53,7 +52,7 @@ export async function readVideoInfo(videoPath: string): Promise<VideoInfo> {
 /** Whether the video has sound; fails when that cannot be told. */
 export async function readHasAudio(videoPath: string): Promise<boolean> {
   const audioStreams = await spawnPromise(FFPROBE_BIN, [
-    ...['-v', 'quiet', '-select_streams', 'a', '-show_entries', 'stream=codec_type'],
+    ...['-select_streams', 'a', '-show_entries', 'stream=codec_type'],
     ...['-of', 'csv=p=0', ...videoInput(videoPath)],
   ]);
   return audioStreams.trim() !== '';

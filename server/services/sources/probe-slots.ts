@@ -1,11 +1,8 @@
 /*
- * Bounds how many checks of roots run at once. Each holds one of the four threads that Node has for files,
- * and on a dead share it holds it for as long as the system likes. Suspects (roots that may hang) never take
- * both slots, so local roots are still checked while a share hangs.
+ * Bounds how many checks of roots run at once. Each holds one of the threads that Node has for files, and on a
+ * dead share it holds it for as long as the system likes. All together never take more than half of the threads, and
+ * suspects (roots that may hang) a quarter, so local roots are still checked while shares hang.
  */
-
-const MAX_PROBE_STATS = 2;
-const MAX_SUSPECT_STATS = 1;
 
 interface ProbeSlots {
   /**
@@ -22,12 +19,13 @@ interface Waiter {
 }
 
 export function createProbeSlots(): ProbeSlots {
+  const threads = Number(process.env.UV_THREADPOOL_SIZE) || 4;
   let statsInFlight = 0;
   let suspectInFlight = 0;
   const slotWaiters = new Set<Waiter>();
 
   const isFree = (suspect: boolean) =>
-    statsInFlight < MAX_PROBE_STATS && (!suspect || suspectInFlight < MAX_SUSPECT_STATS);
+    statsInFlight < threads / 2 && (!suspect || suspectInFlight < threads / 4);
 
   function take(suspect: boolean): void {
     statsInFlight += 1;

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import {
   checkFolderExistence,
   collectMediaFilesRecursive,
@@ -9,6 +10,9 @@ import {
   scanFolder,
   scanFolderRecursive,
 } from './scanner';
+
+vi.mock('node:fs', { spy: true });
+vi.mock('node:fs/promises', { spy: true });
 
 let root: string;
 
@@ -42,7 +46,9 @@ it('lists media and folders by name, without side files, links and other files',
     '.Trashes/501/x.jpg',
     '.Trash-1000/x.jpg',
     '.Spotlight-V100/x.jpg',
-    ...['.dtrash', '.stversions', '.dropbox.cache', '.@__thumb'].map((name) => `${name}/x.jpg`),
+    ...['.dtrash', '.stversions', '.dropbox.cache', '.thumbcache', '.@__thumb'].map(
+      (name) => `${name}/x.jpg`,
+    ),
     ...['#recycle', '@Recycle', '@eaDir'].map((name) => `${name}/x.jpg`),
     'Photos Library.photoslibrary/originals/x.jpg',
     'Old.aplibrary/x.jpg',
@@ -68,6 +74,32 @@ it('lists media and folders by name, without side files, links and other files',
   expect(listing.files[2]?.modifiedTime).toBeGreaterThan(Date.now() - 60_000);
   expect(await folderExists(join(root, 'link'))).toBe(true);
   expect(await folderExists(join(root, 'b.jpg'))).toBe(false);
+});
+
+it('holds up the server for no disk but that of its database', async () => {
+  const names = Array.from({ length: 1200 }, (_, index) => `${index}.jpg`);
+  put(...names);
+  const disk = await stat(root);
+  const { statSync: lookAt } = await vi.importActual<typeof import('node:fs')>('node:fs');
+  /** How many files the server itself has asked for. */
+  const scan = async (dev: number) => {
+    vi.mocked(stat).mockImplementation(async (path) =>
+      Object.assign({ ...disk }, { dev: path === root ? dev : 1 }),
+    );
+    vi.mocked(statSync).mockClear();
+    expect((await scanFolder(root)).totalFiles).toBe(names.length);
+    return vi.mocked(statSync).mock.calls.length;
+  };
+  onTestFinished(() => void vi.resetAllMocks());
+  vi.spyOn(performance, 'now').mockReturnValue(0);
+  expect([await scan(1), await scan(2)]).toEqual([names.length, 0]);
+
+  // It may have to wake first.
+  vi.mocked(statSync).mockImplementation((...asked) => {
+    vi.mocked(performance.now).mockReturnValue(11);
+    return lookAt(...asked);
+  });
+  expect(await scan(1)).toBe(500);
 });
 
 it('fails for a folder that is gone, where the walks find nothing', async () => {

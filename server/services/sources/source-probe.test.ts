@@ -5,9 +5,11 @@ import { type Attributes, createSourceProbe, type ProbeOptions } from './source-
 
 beforeEach(() => {
   vi.useFakeTimers();
+  vi.stubEnv('UV_THREADPOOL_SIZE', undefined);
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllEnvs();
 });
 
 const folder: Attributes = { dev: 1, isDirectory: () => true };
@@ -152,6 +154,15 @@ describe('with two shares that hang', () => {
     await pass(3000);
     expect([view.state, fresh.state]).toEqual(['ok', 'unreachable']);
   });
+});
+
+test('with more threads, shares that hang hold up neither each other nor a local root', async () => {
+  vi.stubEnv('UV_THREADPOOL_SIZE', '12');
+  const { ask, reads } = disk();
+  const roots = ['net/a', 'net/b', 'net/c', 'net/d', 'local/e', 'local/f', 'local/g', 'local/h'];
+  for (const root of roots) await ask(root);
+  // A quarter for shares, half for all.
+  expect(reads.map((read) => read.path)).toEqual(roots.filter((root) => !/[dh]/.test(root.slice(-1))));
 });
 
 test('a root of unknown kind counts as a suspect once it has hung', async () => {

@@ -46,6 +46,8 @@ interface SourceProbe {
   probeSourceRoot(root: string, options?: ProbeOptions): Promise<SourceState>;
   /** The state last recorded for the root; nothing when it was never checked. */
   lastKnownState(root: string): SourceState | undefined;
+  /** The number of the drive that holds the root; nothing when that was never reached. */
+  lastKnownDevice(root: string): number | undefined;
 }
 
 interface ProbeEnvironment {
@@ -130,6 +132,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
   const running = new Map<string, Run>();
   const okAt = new Map<string, number>();
   const lastState = new Map<string, SourceState>();
+  const lastDevice = new Map<string, number>();
   const everTimedOut = new Set<string>();
 
   function record(key: string, state: SourceState): void {
@@ -174,9 +177,10 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
       run.statStarted = true;
     });
     if (!hasSlot) return 'noSlot';
-    const state = await statRoot(root, platform, readAttributes);
+    const { state, device } = await statRoot(root, platform, readAttributes);
     releaseSlot(suspect);
     record(key, state);
+    if (device !== undefined) lastDevice.set(key, device);
     kinds.noteRootSettled(root, state === 'missing' || state === 'notMounted');
     return state;
   }
@@ -186,6 +190,7 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
 
   return {
     lastKnownState: (root) => lastState.get(sourceKey(root)),
+    lastKnownDevice: (root) => lastDevice.get(sourceKey(root)),
 
     async probeSourceRoot(root, { fresh = false, maxWaitMs = Number.POSITIVE_INFINITY } = {}) {
       const key = sourceKey(root);
@@ -217,19 +222,21 @@ async function statRoot(
   root: string,
   platform: NodeJS.Platform,
   readAttributes: ProbeEnvironment['readAttributes'],
-): Promise<SourceState> {
+): Promise<{ state: SourceState; device?: number }> {
   try {
-    if (!(await readAttributes(root)).isDirectory()) return 'missing';
+    const attributes = await readAttributes(root);
+    if (!attributes.isDirectory()) return { state: 'missing' };
+    const found = { state: 'ok', device: attributes.dev } as const;
     const volume = platform === 'darwin' && /^(\/volumes)\/[^/]+/i.exec(root.replaceAll('\\', '/'));
-    if (!volume) return 'ok';
+    if (!volume) return found;
     // A share that was mounted again elsewhere leaves an empty folder behind, on the disk of /Volumes itself.
     const [parent, mount] = await Promise.all([
       readAttributes(root.slice(0, '/Volumes'.length)),
       readAttributes(root.slice(0, volume[0].length)),
     ]);
-    return parent.dev === mount.dev ? 'notMounted' : 'ok';
+    return parent.dev === mount.dev ? { state: 'notMounted' } : found;
   } catch (error) {
-    return stateOfError((error as NodeJS.ErrnoException | undefined)?.code);
+    return { state: stateOfError((error as NodeJS.ErrnoException | undefined)?.code) };
   }
 }
 
@@ -240,7 +247,7 @@ function stateOfError(code: string | undefined): SourceState {
   return 'unreachable';
 }
 
-export const { probeSourceRoot, lastKnownState } = createSourceProbe({
+export const { probeSourceRoot, lastKnownState, lastKnownDevice } = createSourceProbe({
   platform: process.platform,
   readAttributes: stat,
   kinds: driveKinds,

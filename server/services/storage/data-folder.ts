@@ -12,6 +12,14 @@ export function isInDataFolder(path: string): boolean {
   return (spelling(path) + sep).startsWith(spelling(getAppDataDir()) + sep);
 }
 
+/** Whether the folder lies on the disk for which everybody waits who reads the database. */
+export async function isOnDataDisk(folder: string): Promise<boolean> {
+  const [disk, ownDisk] = await Promise.all(
+    [folder, getAppDataDir()].map((path) => stat(path).catch(() => undefined)),
+  );
+  return disk !== undefined && disk.dev === ownDisk?.dev;
+}
+
 /** Makes a test that also sees through links and other names of one folder. It remembers what it has looked at. */
 export async function createDataFolderTest(): Promise<(path: string) => Promise<boolean>> {
   const own = await identityOf(getAppDataDir());

@@ -1,4 +1,4 @@
-import { type ReactElement, useEffect, useState } from 'react';
+import { type MouseEvent, type ReactElement, useEffect, useState } from 'react';
 import { Toaster } from 'sonner';
 import { Spinner } from '../ui/spinner';
 
@@ -6,29 +6,37 @@ import { Spinner } from '../ui/spinner';
 export function AppToaster(): ReactElement {
   const dialogOpen = useModalDialogOpen();
   return (
-    <Toaster
-      className={dialogOpen ? 'dark' : 'dark cvo-toaster-center'}
-      position="top-center"
-      theme="dark"
-      duration={6000}
-      visibleToasts={3}
-      expand={false}
-      closeButton
-      icons={{ loading: <Spinner /> }}
-      toastOptions={{
-        unstyled: true,
-        classNames: {
-          toast: 'toast',
-          error: 'toast-error',
-          success: 'toast-success',
-          warning: 'toast-warning',
-          info: 'toast-info',
-          actionButton: 'btn btn-primary btn-sm',
-          cancelButton: 'btn btn-secondary btn-sm',
-        },
-      }}
-    />
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses from taking the focus
+    <div className="contents" onMouseDown={keepFocus}>
+      <Toaster
+        className={dialogOpen ? 'dark' : 'dark cvo-toaster-center'}
+        position="top-center"
+        theme="dark"
+        duration={6000}
+        visibleToasts={3}
+        expand={false}
+        closeButton
+        icons={{ loading: <Spinner /> }}
+        toastOptions={{
+          unstyled: true,
+          classNames: {
+            toast: 'toast',
+            error: 'toast-error',
+            success: 'toast-success',
+            warning: 'toast-warning',
+            info: 'toast-info',
+            actionButton: 'btn btn-primary btn-sm',
+            cancelButton: 'btn btn-secondary btn-sm',
+          },
+        }}
+      />
+    </div>
   );
+}
+
+/** The user may be typing, and toasts give the focus back only when the last one has gone. Their text can be selected. */
+function keepFocus(event: MouseEvent): void {
+  if ((event.target as Element).closest('button')) event.preventDefault();
 }
 
 export function useModalDialogOpen(): boolean {

@@ -49,6 +49,7 @@ const FAILURE_TEXTS: Record<AiFailureCode, string> = {
   'no-frames': 'noFrames',
   'unsupported-format': 'unsupportedFormat',
   'corrupt-media': 'corruptMedia',
+  'file-left': 'fileLeft',
   'parse-failure': 'parseFailure',
   'provider-rejected': 'providerRejected',
   'output-limit': 'outputLimit',

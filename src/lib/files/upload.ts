@@ -70,7 +70,8 @@ export async function uploadFiles(
     letScreenLock();
     isCutOff = answer === NO_ANSWER;
     // The browser breaks a request off at a file that it cannot read. The others have not arrived, unless all was sent.
-    const readable = isCutOff && sent < 1 ? await readableAmong(part) : part;
+    // Without a line it is not the files, and to read a whole card would take many minutes.
+    const readable = isCutOff && sent < 1 && !isServerGone ? await readableAmong(part) : part;
     const isBroken = readable.size < part.size;
     if (isBroken && readable.size > 0) requests.push(readable);
     if (isBroken) update((entry) => finishedEntry(entry, UNREADABLE), readable);

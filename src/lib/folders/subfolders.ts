@@ -33,6 +33,21 @@ export function useSubfolders(path: string, enabled = false) {
   return useQuery({ ...subfoldersQuery(path), enabled: enabled && path !== '' });
 }
 
+/**
+ * Nobody tells what other computers make on a share, so the tree takes over what the listing of the open folder has met.
+ * What it has read itself since `askedAt`, when that listing was asked for, may be newer.
+ */
+export function noteSubfolders(
+  queryClient: QueryClient,
+  folder: string,
+  subfolders: FolderEntry[],
+  askedAt: number,
+): void {
+  const { queryKey } = subfoldersQuery(folder);
+  const readAt = queryClient.getQueryState(queryKey)?.dataUpdatedAt ?? 0;
+  if (readAt < askedAt) queryClient.setQueryData(queryKey, subfolders);
+}
+
 /** Closed branches of the tree keep their lists; after a move those of the given folders must be right again. */
 export function refetchStaleSubfolders(queryClient: QueryClient, folders: readonly string[]): void {
   const keys = new Set(folders.map(rootPathKey));

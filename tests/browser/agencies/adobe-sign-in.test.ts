@@ -66,7 +66,7 @@ const savedSession = () => readSavedCookies(PROFILE).find(({ name }) => name ===
 /** A Chrome that hangs at its start is started again after a minute. */
 const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 150_000 });
 const fieldValues = () =>
-  lastOpenedPage()?.evaluate('[...document.querySelectorAll("input")].map((one) => one.value)');
+  lastOpenedPage()?.evaluate('[...document.querySelectorAll("input:not([hidden])")].map((one) => one.value)');
 
 test('a hidden run without a session goes on in one window, where the user sends what was typed', async () => {
   const { email, password } = adobe.state.account;

@@ -63,8 +63,10 @@ export function write<Body>(
 }
 
 function form(name: 'email' | 'password', { plays, account }: AdobeState, complaint = ''): PortalReply {
+  const other = name === 'email' ? 'password' : 'email';
   return page(`<title>Sign in</title><h1>Sign in</h1><p>${complaint}</p>
     <form method="post"><label>Your ${name} <input type="${name}" name="${name}"></label>
+    <input type="${other}" hidden>
     <button id="continue">Continue</button></form>
     <a id="other-sign-in" href="${OTHER_SIGN_IN_SITE}/login">Continue with another account</a>
     ${plays.userSendsSignIn && !complaint ? sendWhenTyped(name, account[name], '#continue') : ''}`);

@@ -8,15 +8,19 @@ const LOOK_LIMIT_MS = 3000;
 /** Full, write-protected, failing or damaged. Not one that another program only keeps busy. */
 const LOST = /^SQLITE_(FULL|READONLY|IOERR|CANTOPEN|CORRUPT|NOTADB)/;
 
+/** Undefined when its drive does not answer: a share that has gone away may never do so. */
+export async function isThere(filePath: string): Promise<boolean | undefined> {
+  const look = await within(LOOK_LIMIT_MS, pathExists(filePath));
+  return look.outcome === 'done' ? look.value : undefined;
+}
+
 /**
  * Why no text can be stored any more, if so: the index is lost, or the drive of the photo that has failed. The model would
  * be asked, and perhaps paid, for nothing.
  */
 export async function storageLoss(error: unknown, filePath: string): Promise<string | undefined> {
   if (LOST.test(String((error as NodeJS.ErrnoException | null)?.code))) return errorText(error);
-  // A share that has gone away may never answer.
-  const look = await within(LOOK_LIMIT_MS, pathExists(filePath));
-  if (look.outcome === 'done' && look.value) return undefined;
+  if (await isThere(filePath)) return undefined;
   const check = await checkSourceFor(filePath, { fresh: true });
   return check && check.state !== 'ok' ? `${SOURCE_UNAVAILABLE_MESSAGE}: ${check.root}` : undefined;
 }

@@ -94,16 +94,19 @@ test.each([
 
 test.each([
   ['gives it a second name', link, {}],
+  ['keeps its new name free', open, {}],
   ['removes its old name, which another one gets', unlink, { photo: 'another' }],
   ['renames it in one step, and another one gets its old name', rename, { photo: 'another' }],
 ])('a photo is there once after a line broke while a share %s', async (_, request, others) => {
   await writeFile(at('photo'), 'x');
-  if (request === rename) forbidLinks();
+  if (request === rename || request === open) forbidLinks();
   // Asks only whether the photo is open.
   vi.mocked(rename).mockResolvedValueOnce();
-  vi.mocked<(...paths: [string, string]) => Promise<void>>(request).mockImplementationOnce(
-    async (...paths) => {
-      await system[request.name as 'rename'](...paths);
+  if (request === open) vi.mocked(open).mockImplementationOnce(system.open);
+  vi.mocked<(...args: [string, string]) => Promise<unknown>>(request).mockImplementationOnce(
+    async (...args) => {
+      const file = await system[request.name as 'open'](...args);
+      await file?.close();
       for (const [name, content] of Object.entries(others)) await writeFile(at(name), content);
       throw Object.assign(new Error('EIO'), { code: 'EIO' });
     },

@@ -1,6 +1,7 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
 import { basename } from 'node:path';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { withoutUpdates } from '../../../services/metadata/embedded/file-updates';
 import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { notUploadedText, type OnLeftOut, stillThere } from '../../core/files/gone-files';
@@ -103,21 +104,23 @@ async function byChooser(
   { mayArrive }: Told,
 ): Promise<string[]> {
   const leftOut = new Set<string>();
-  const { uploaded, failed } = await uploadViaBrowser({
-    page: session.page,
-    paths,
-    signal,
-    onStep,
-    onLeftOut: (path, reason) => {
-      leftOut.add(basename(path));
-      onLeftOut(path, reason);
-    },
-    onLeaving: (leaving) => {
-      // Nobody is told when each is through.
-      for (const path of leaving) recordLeaving('adobe', path, sameNameKey, true);
-    },
-    onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
-  });
+  const upload = () =>
+    uploadViaBrowser({
+      page: session.page,
+      paths,
+      signal,
+      onStep,
+      onLeftOut: (path, reason) => {
+        leftOut.add(basename(path));
+        onLeftOut(path, reason);
+      },
+      onLeaving: (leaving) => {
+        // Nobody is told when each is through.
+        for (const path of leaving) recordLeaving('adobe', path, sameNameKey, true);
+      },
+      onProgress: (progress) => emitNews(emit, { type: 'pipeline:upload-progress', ...progress }),
+    });
+  const { uploaded, failed } = await withoutUpdates(paths, signal, upload);
   for (const name of uploaded) emitFile(emit, name, 'uploaded');
   for (const name of failed) {
     if (leftOut.has(name) || signal.aborted) continue;

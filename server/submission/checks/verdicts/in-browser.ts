@@ -90,7 +90,8 @@ export function lookUpEach(
   const pool = createSlotPool(concurrency);
   const lookUp = async (request: PortalRequest, index: number) => {
     if (gapMs > 0 && index >= concurrency) await sleep(gapMs);
-    return requestFromPage(page, { ...request, timeoutMs: LOOKUP_TIMEOUT_MS }).catch((error: unknown) => {
+    const oneOfMany = { ...request, timeoutMs: LOOKUP_TIMEOUT_MS, isOneOfMany: true };
+    return requestFromPage(page, oneOfMany).catch((error: unknown) => {
       if (error instanceof HttpFailure && error.reason === 'timeout') return TIMED_OUT;
       throw error;
     });

@@ -1,7 +1,7 @@
 import type { DepositphotosFailure } from '../../../../common/agencies/deliveries/depositphotos';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { type Emit, emitFile } from '../../core/run-voice';
-import { hasLeftWhole, keepAsUploaded, type Transit } from '../../core/same-name/in-transit';
+import { hasLeftWhole, isOverdue, keepAsUploaded, type Transit } from '../../core/same-name/in-transit';
 import { MARKED_REASON, readSizes, sentAsText } from '../../core/untracked/files';
 import { type Found, standingsIn } from '../../core/untracked/standing';
 import { ftpMessage } from '../../transfer/transfer-error-kinds';
@@ -31,7 +31,10 @@ export type Failed = { ok: false; failure: DepositphotosFailure };
 /** What is not known to be at Depositphotos. The FTP folder has the last word on it. */
 export type Planned = ReadonlyMap<string, Found & { size: number }>;
 
-/** A name that Unfinished has is held back: it would become a second item. */
+/**
+ * A name that Unfinished has is held back: it would become a second item. If the item is surely this file's, whose run
+ * was stopped before it showed, it is filled like one that is still awaited.
+ */
 export async function planTransfer(
   { folder, emit, signal }: TransferContext,
   names: readonly string[],
@@ -44,9 +47,14 @@ export async function planTransfer(
   const found = new Map<string, Found>();
   for (const name of names) {
     const file = find(name);
-    const { standing, own, sentAs } = file;
+    const { standing, own, last, sentAs } = file;
     // It has arrived, whatever has its present name there.
     if (own && own.name !== name && isListed(own.name)) recordSent(folder, name, own);
+    const hasJustLeft = own && own === last && hasLeftWhole(own) && !isOverdue(own);
+    if (standing === 'listed' && hasJustLeft) {
+      leave(result.alreadyInFtp, name, 'skipped', IN_FTP_REASON);
+      continue;
+    }
     switch (standing) {
       case 'listed':
       // Another folder's file, whose item this run would take for its own, and fill.

@@ -94,13 +94,38 @@ export function noteOpenSubmit(
   noteBeforeSubmit('getty-submit', [{ id: batchId, note }], holder);
 }
 
-/** Of files that have gone with a batch. What another one still holds of them is no open question any more. */
+/**
+ * Of files that have gone with a batch. What another one still holds of them is no open question any more, but looks
+ * forgotten there: who submits it sends the files twice.
+ */
 export function closeOtherSubmits(batchId: string, gone: readonly string[], holder: Holder): void {
   const places = new Set(gone.map((path) => sameNameKey(placeNow(holder, path))));
   for (const open of listOpenSubmits()) {
-    const left = open.files.filter(({ absPath }) => !places.has(sameNameKey(absPath)));
-    if (open.batchId !== batchId && left.length < open.files.length) noteOpenSubmit(open, left, undefined);
+    const isCopy = ({ absPath }: NotedFile) => places.has(sameNameKey(absPath));
+    const copies = open.files.filter(isCopy);
+    if (open.batchId === batchId || copies.length === 0) continue;
+    const left = open.files.filter((noted) => !isCopy(noted));
+    noteOpenSubmit(open, left, undefined);
+    recordCopies(open, copies);
   }
+}
+
+/** An entry of its own: of a run that has submitted files the history shows no error. */
+function recordCopies({ batchId, folder, contentType, startedAt }: OpenSubmit, copies: NotedFile[]): void {
+  const names = copies.map(({ file }) => file).join(', ');
+  recordChunk(
+    { agency: 'getty', folder },
+    {
+      batch_type: contentType,
+      file_count: copies.length,
+      submitted: 0,
+      failed: 0,
+      skipped: 0,
+      duration_ms: 0,
+      started_at: startedAt,
+      error: `Batch ${batchId} on Getty still holds copies of files that have gone with another batch: delete them there, do not submit them (${names}).`,
+    },
+  );
 }
 
 /** Without a browser. What only the batch page can tell stays noted for the next run. */

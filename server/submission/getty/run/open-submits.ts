@@ -88,12 +88,14 @@ export async function settleOpenSubmits(
       startedAt: new Date().toISOString(),
     });
   });
-  for (const [batchId, held] of copies) {
-    if (held.some((entry) => !left.has(entry))) {
-      const advice = `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`;
-      emitBrowser(emit, advice, 'submit');
-    }
-  }
+  const advice = copies
+    .filter(([, held]) => held.some((entry) => !left.has(entry)))
+    .map(
+      ([batchId]) =>
+        `Batch ${batchId} on Getty still holds copies from a run that was stopped. This run sends these files again: delete the copies there, do not submit them.`,
+    );
+  for (const line of advice) emitBrowser(emit, line, 'submit');
+  if (advice.length > 0) summary.advice = advice.join(' ');
   return left;
 }
 

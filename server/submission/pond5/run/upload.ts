@@ -1,9 +1,11 @@
 import { basename, join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
+import { withoutUpdates } from '../../../services/metadata/embedded/file-updates';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { notUploadedText, type OnLeftOut } from '../../core/files/gone-files';
-import { emitBrowser, emitFile, emitStage } from '../../core/run-voice';
+import { type Emit, emitBrowser, emitFile, emitStage } from '../../core/run-voice';
 import { readSizes } from '../../core/untracked/files';
 import {
   listAllNeedsEditsClips,
@@ -13,7 +15,7 @@ import {
   Pond5ListingError,
 } from '../portal/listing';
 import { log } from '../portal/log';
-import { uploadFilesViaUppy } from '../portal/uploader';
+import { type OnLeaving, uploadFilesViaUppy } from '../portal/uploader';
 import { leavingNotes, noteListed } from './in-transit';
 import { pond5IngestTimeoutMs } from './outcome';
 import type { OnPortal, Pond5Run } from './run-state';
@@ -39,9 +41,15 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
   const paths = names.map((name) => join(folder, name));
   // The page, and a human check on it, can take minutes.
   const onLeftOut: OnLeftOut = (path, reason) => fail(basename(path), notUploadedText(reason));
-  const sent = await onPortal((page) =>
-    uploadFilesViaUppy(page, paths, signal, leavingNotes(folder), onLeftOut),
-  );
+  const upload = (page: Page) =>
+    uploadFilesViaUppy(
+      page,
+      paths,
+      signal,
+      tellingCount(emit, names.length, leavingNotes(folder)),
+      onLeftOut,
+    );
+  const sent = await withoutUpdates(paths, signal, () => onPortal(upload));
 
   run.sent = sent.uploadedNames;
   for (const name of sent.failedNames) fail(name, 'upload failed');
@@ -49,6 +57,17 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
   recordProvenUploads('pond5', folder, sent.completedNames);
   countUploaded(run, sent.uploadedNames);
   return [];
+}
+
+/** With each look at the uploader, that is every two seconds at most. */
+function tellingCount(emit: Emit, total: number, note: OnLeaving): OnLeaving {
+  let told = 0;
+  return (files) => {
+    note(files);
+    const count = files.complete.length;
+    if (count > told) emitStage(emit, 'uploading', `Uploaded ${count} of ${total} file(s) to Pond5…`);
+    told = count;
+  };
 }
 
 /** A file has arrived when the listing shows a clip of its name that was not in the snapshot. */

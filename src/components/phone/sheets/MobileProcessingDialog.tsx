@@ -16,6 +16,7 @@ import {
   useTaskViews,
 } from '../../../processing/tasks/use-tasks';
 import { StopAllButton } from '../../common/GuardedButton';
+import { SubmissionHistoryView } from '../../operate/history/SubmissionHistoryView';
 import { operate, useOperate } from '../../operate/operate-state';
 import { AgencyTaskPanel } from '../../operate/task/AgencyTaskPanel';
 import { AiTaskPanel } from '../../operate/task/AiTaskPanel';
@@ -136,6 +137,10 @@ export function MobileProcessingDialog({
             onDismiss={() => task && removeTask(task.id)}
           />
         )}
+        {/* It alone tells why a file has failed. */}
+        {tab !== 'ai' && task && isFinished(task) && task.runCounts?.failed ? (
+          <SubmissionHistoryView agency={tab} onNavigateToFolder={panel.onNavigateToFolder} />
+        ) : null}
       </DialogBody>
     </Sheet>
   );

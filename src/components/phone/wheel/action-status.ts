@@ -7,7 +7,6 @@ export type ActionStatus = 'idle' | 'running' | 'stopping' | 'done' | 'error';
 
 export function taskStatusOf(tasks: readonly TaskView[], type: TaskType): ActionStatus {
   const { status, runCounts } = viewOf(tasks, type) ?? {};
-  if (status === 'stopped') return 'done';
   // A run may come to its end without a file that arrived.
   if (status === 'done' && runCounts && runOutcomeKind(runCounts) === 'failure') return 'error';
   return status === 'running' || status === 'stopping' || status === 'done' || status === 'error'

@@ -70,10 +70,14 @@ it('opens on the stored agency, unless that is switched off or unknown', () => {
 });
 
 it.each([
-  [0, 2, 'error'],
-  [1, 1, 'done'],
-])('marks a run of which %i files arrived and %i failed as "%s"', (succeeded, failed, status) => {
-  const runCounts = { attempted: 2, succeeded, failed, deferred: 0 };
-  const view = { type: 'getty', status: 'done', runCounts } as TaskView;
-  expect(taskStatusOf([view], 'getty')).toBe(status);
-});
+  ['done', 0, 2, 'error'],
+  ['done', 1, 1, 'done'],
+  ['stopped', 1, 1, 'idle'],
+] as const)(
+  'marks a run that is %s, of which %i files arrived and %i failed, as "%s"',
+  (status, succeeded, failed, mark) => {
+    const runCounts = { attempted: 2, succeeded, failed, deferred: 0 };
+    const view = { type: 'getty', status, runCounts } as TaskView;
+    expect(taskStatusOf([view], 'getty')).toBe(mark);
+  },
+);

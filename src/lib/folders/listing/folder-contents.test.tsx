@@ -72,6 +72,28 @@ it('after any other failure the last listing stays on screen', async () => {
   expect(result.current.data?.files).toHaveLength(1);
 });
 
+it('the tree gets the folders that only the listing has met, unless it knows newer ones', async () => {
+  const folders = ['a', 'b'].map((name) => ({ name, path: `/nas/${name}` }));
+  const { client, render } = inPage();
+  const inTree = () => client.getQueryData(['subfolders', '/nas']);
+  client.setQueryData(['subfolders', '/nas'], []);
+  await vi.advanceTimersByTimeAsync(1);
+  answer = () => ({ ...listingOf(fileAt('/nas/a.jpg')), folders });
+  const { result } = render(useFolderContents, '/nas');
+  await waitFor(() => expect(inTree()).toEqual(folders));
+
+  // It was asked for before the last folder was made.
+  let send = (_: object) => {};
+  answer = () => new Promise((resolve) => (send = resolve));
+  const late = act(() => result.current.refetch());
+  await vi.advanceTimersByTimeAsync(1);
+  const newer = [...folders, { name: 'c', path: '/nas/c' }];
+  client.setQueryData(['subfolders', '/nas'], newer);
+  send({ ...listingOf(fileAt('/nas/a.jpg')), folders });
+  await late;
+  expect(inTree()).toEqual(newer);
+});
+
 it('an answer that is on screen already is not sent again', async () => {
   const tags: (string | null)[] = [];
   serve({

@@ -10,6 +10,7 @@ import {
   retryUnlessSourceUnavailable,
   SourceUnavailableError,
 } from '../../files/sources';
+import { noteSubfolders } from '../subfolders';
 import { createListingReader } from './listing-reader';
 
 const FRESH_MS = 2000;
@@ -61,8 +62,13 @@ export function folderContentsQuery(folder: string) {
   const queryKey = folderContentsKey(folder);
   return queryOptions({
     queryKey,
-    queryFn: ({ client, signal }) =>
-      fetchFolderContents(folder, signal, () => client.getQueryData<FolderContents>(queryKey)),
+    queryFn: async ({ client, signal }) => {
+      const askedAt = Date.now();
+      const getShown = () => client.getQueryData<FolderContents>(queryKey);
+      const contents = await fetchFolderContents(folder, signal, getShown);
+      noteSubfolders(client, folder, contents.folders, askedAt);
+      return contents;
+    },
     staleTime: FRESH_MS,
     // The reader has done it already, for a fraction of the time.
     structuralSharing: false,

@@ -3,6 +3,7 @@ import { basename, resolve } from 'node:path';
 import type { ElementHandle, FileChooser, HTTPRequest, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
+import { isLoginPage } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
@@ -11,6 +12,7 @@ import { uploadLimitMs } from '../../../core/files/upload-limit';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import type { StepReporter } from '../batch-result';
 import { exactName } from '../names';
+import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
 import { isGone, log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
 
@@ -63,8 +65,12 @@ export async function uploadViaBrowser(
 
 async function deliver(options: BrowserUploadOptions, sending: Sending): Promise<Set<string>> {
   const { page, paths, chunkSize = DEFAULT_BROWSER_CHUNK, signal, onStep } = options;
+  // A look fails when the portal moves on to another page meanwhile.
   const countTiles = () =>
-    page.evaluate((tile) => [...document.querySelectorAll(tile)].length, ADOBE_TILE_PRESENCE_SELECTOR);
+    page
+      .evaluate((tile) => [...document.querySelectorAll(tile)].length, ADOBE_TILE_PRESENCE_SELECTOR)
+      .catch((error) => (isGone(page) ? Promise.reject(error) : 0));
+  const isSignedOut = () => isLoginPage(page.url());
   log(`Browser upload: ${paths.length} file(s), chunk size ${chunkSize}`);
 
   for (let start = 0; start < paths.length; start += chunkSize) {
@@ -84,7 +90,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     await chooser.accept(chunk.map((path) => resolve(path)));
     onStep?.('uploading', `Browser upload ${label}: uploading…`);
     // The count only ends the wait early. The reloaded page decides.
-    await pollUntil(async () => (await countTiles()) - baseline >= chunk.length, {
+    await pollUntil(async () => isSignedOut() || (await countTiles()) - baseline >= chunk.length, {
       everyMs: LOOK_AGAIN_MS,
       timeoutMs: Math.max(60_000, 4000 * chunk.length),
       signal,
@@ -92,6 +98,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     // Late tiles of earlier files may have made up the number.
     await waitForSilence(page, sending, chunk, signal);
     options.onLeaving?.(chunk);
+    if (isSignedOut()) throw new Error(ADOBE_LOGIN_ERRORS.signInNeeded);
   }
 
   throwIfStopped(signal);
@@ -113,10 +120,16 @@ function followSends(page: Page): { sending: Sending; end(): void } {
     if (isOfPage && request.method() !== 'GET') sending.add(request);
   };
   const onEnd = (request: HTTPRequest) => void sending.delete(request);
+  // Another page has loaded, or this one has crashed. Chrome does not always tell that the old one's requests have ended.
+  const onNewPage = () => sending.clear();
   page.on('request', onStart).on('requestfinished', onEnd).on('requestfailed', onEnd);
+  page.on('domcontentloaded', onNewPage).on('error', onNewPage);
   return {
     sending,
-    end: () => void page.off('request', onStart).off('requestfinished', onEnd).off('requestfailed', onEnd),
+    end() {
+      page.off('request', onStart).off('requestfinished', onEnd).off('requestfailed', onEnd);
+      page.off('domcontentloaded', onNewPage).off('error', onNewPage);
+    },
   };
 }
 

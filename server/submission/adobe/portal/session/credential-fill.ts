@@ -1,7 +1,10 @@
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
-import { EMAIL_FIELD, isLoginPage, KEY_DELAY_MS, PASSWORD_FIELD } from '../../../browser/login-page';
+import { EMAIL_FIELD, isLoginPage, PASSWORD_FIELD } from '../../../browser/login-page';
+import type { DomElement } from '../../../browser/page-dom';
 import { logSession } from './session-check';
+
+declare const document: { activeElement: DomElement | null; execCommand(...command: unknown[]): boolean };
 
 const ADOBE_HOST = /(^|\.)(adobe|adobelogin)\.com$/;
 
@@ -25,18 +28,25 @@ export async function fillEmptyCredentialFields(
 
 async function fillIfEmpty(page: Page, label: string, selector: string, text: string): Promise<boolean> {
   try {
-    const field = text && isAdobeSignInPage(page.url()) ? await page.$(selector) : null;
-    if (!field) return false;
-    if (await field.evaluate((input) => (input as unknown as { value: string }).value)) return true;
-    // Keys go to whatever has the focus, and the user may leave the page while we type.
-    for (const key of text) {
-      if (!isAdobeSignInPage(page.url())) return true;
-      await field.type(key, { delay: KEY_DELAY_MS });
-    }
-    logSession(`filled the empty ${label} field`);
+    const field = text ? await page.$(selector) : null;
+    // Asked only now: the field of a page that was left takes nothing any more.
+    if (!field || !isAdobeSignInPage(page.url())) return false;
+    if (await field.evaluate(fillInPage, text)) logSession(`filled the empty ${label} field`);
     return true;
   } catch (error) {
     logSession(`could not fill the ${label} field: ${errorText(error)}`);
     return false;
   }
+}
+
+/** In one step, which the page hears like a paste: the user may begin to type at any moment, here or in the other field. */
+function fillInPage(input: unknown, text: string): boolean {
+  const field = input as DomElement;
+  if (field.value) return false;
+  const focused = document.activeElement;
+  field.focus();
+  // A hidden field gets no focus, and the text would go to the one that has it.
+  const isFilled = document.activeElement === field && document.execCommand('insertText', false, text);
+  focused?.focus();
+  return isFilled;
 }

@@ -1,4 +1,5 @@
 import { errorText } from '../../../../lib/error-text';
+import { withoutUpdates } from '../../../../services/metadata/embedded/file-updates';
 import { countAsKnown } from '../../../../services/status-controller/replaced-files';
 import { placeNow } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
@@ -89,7 +90,9 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   // A file can be ready by the metadata inside it, and the user may submit it as soon as it is there.
   noteOpenSubmit(chunk, entries, 'getty');
   try {
-    await uploadChunk(chunk, getSetting('gettyApiUpload') === 'true');
+    await withoutUpdates(pathsOf(entries), chunk.signal, () =>
+      uploadChunk(chunk, getSetting('gettyApiUpload') === 'true'),
+    );
   } finally {
     // After a stop, or when the window was closed, any of them may have arrived.
     const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));

@@ -1,7 +1,8 @@
 import { constants, type Stats } from 'node:fs';
-import { access, chmod, chown, open, realpath, rename, stat } from 'node:fs/promises';
+import { access, chmod, chown, realpath, rename, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { copyFinderMarks } from '../../lib/finder-marks';
+import { isGone } from '../../lib/is-gone';
 import { reachDisk } from '../../lib/reach-disk';
 import { renameWithRelease } from '../../lib/rename-with-release';
 
@@ -45,16 +46,9 @@ export async function takePlaceOf(filePath: string, draft: string, original: Fil
     // all that is left then, so it gets a name of its own.
     const { dir, name, ext } = parse(filePath);
     const ownPlace = join(dir, `${name}_${Date.now()}${ext}`);
-    if (isMissing(error) || (await isGone(filePath))) await rename(draft, ownPlace).catch(() => {});
+    if (error.code === 'ENOENT' || (await isGone(filePath))) await rename(draft, ownPlace).catch(() => {});
     throw error;
   });
-}
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT';
-
-/** Opens the file, for systems remember for seconds what was on a share. */
-async function isGone(path: string): Promise<boolean> {
-  return open(path).then((file) => file.close().then(() => false), isMissing);
 }
 
 export async function assertUnchanged(filePath: string, original: FileState): Promise<void> {

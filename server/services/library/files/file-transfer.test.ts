@@ -164,6 +164,7 @@ test.each([
   ['has no room left', refusal('ENOSPC'), 'ENOSPC'],
   ['has kept a part of it', keepPart, 'only a part'],
   ['does not know the question', refusal('EINVAL'), undefined],
+  ['is slow, and the original is saved anew meanwhile', () => writeFile(at('original'), 'new'), 'changed'],
 ])('a copy counts only when it is on the disk: the drive %s', async (_, sync, failure) => {
   await writeFile(at('original'), 'a photo');
   const seen: string[][] = [];

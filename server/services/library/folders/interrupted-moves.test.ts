@@ -9,15 +9,19 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { lstat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase, getDb } from '../../storage/database';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { beginMove } from '../records/open-moves';
 import { updateFolderPathInDb } from '../records/rekey-folder';
 import { completeInterruptedMoves } from './interrupted-moves';
+
+vi.mock('node:fs/promises', { spy: true });
+const system = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
 let root: string;
 const at = (path: string) => join(root, path);
@@ -55,6 +59,26 @@ test.each([
   await startAgain();
   expect(titled()).toEqual(expected.map(at));
 });
+
+test.each([
+  ['a file', 'shoot/1.jpg', 'shoot/new.jpg', 'shoot/new.jpg'],
+  ['a folder', 'shoot', 'moved', 'moved/1.jpg'],
+])(
+  '%s that had moved on a share stays, though the system remembers it at its old place',
+  async (...names) => {
+    const [from, to, photo] = names.slice(1).map(at) as [string, string, string];
+    beginMove(from, to);
+    renameSync(from, to);
+    vi.mocked(lstat).mockImplementation(async (path) => {
+      const place = String(path).replace(from, to);
+      // Some shares number names.
+      return Object.assign(await system.lstat(place), place !== path && { ino: 0 });
+    });
+    onTestFinished(() => void vi.mocked(lstat).mockReset());
+    await startAgain();
+    expect(existsSync(photo)).toBe(true);
+  },
+);
 
 test('a file that had both names keeps the one that its row has', async () => {
   beginMove(at('shoot/1.jpg'), at('shoot/new.jpg'));

@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -15,7 +15,7 @@ import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../record
 import { updateFolderPathInDb } from '../records/rekey-folder';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { sharesType } from './folder-edits';
-import { findCopied, removeCopy, removeOriginals } from './tree-copy';
+import { findCopied, look, removeCopy, removeOriginals } from './tree-copy';
 
 /** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */
 const MAX_WAIT_MS = 3000;
@@ -123,16 +123,6 @@ async function isAway({ from, to }: InterruptedMove): Promise<boolean> {
   const probe = { fresh: true, maxWaitMs: MAX_WAIT_MS };
   const checks = await Promise.all([from, to].map((path) => checkSourceFor(dirname(path), probe)));
   return checks.some((check) => check && check.state !== 'ok');
-}
-
-/** Fails unless the disk says clearly whether something is there. */
-async function look(path: string): Promise<Stats | undefined> {
-  try {
-    return await lstat(path);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw error;
-  }
 }
 
 function log({ from, to }: InterruptedMove, message: string): void {

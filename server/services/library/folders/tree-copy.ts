@@ -3,6 +3,7 @@ import { lstat, mkdir, readdir, readlink, rm, rmdir, symlink, unlink } from 'nod
 import { basename, dirname, join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
 import { isCompanion, readEntries } from '../../../lib/entries';
+import { isGone } from '../../../lib/is-gone';
 import { isLockError, untilReleased } from '../../../lib/rename-with-release';
 import { assertReleased, copyFile } from '../files/file-transfer';
 
@@ -39,22 +40,35 @@ export async function copyTree(from: string, to: string, copied: CopiedTree): Pr
  */
 export async function findCopied(from: string, to: string): Promise<CopiedTree> {
   const found: CopiedTree = { folders: [], files: [] };
-  const look = async (source: string, target: string) => {
-    const copy = await lstat(target).catch(() => undefined);
+  const compare = async (source: string, target: string) => {
+    const copy = await look(target);
     // Others work in the folders, too.
     if (!copy) return;
     if (copy.isDirectory()) {
       found.folders.push({ from: source, to: target });
-      for (const name of await readdir(target)) await look(join(source, name), join(target, name));
+      for (const name of await readdir(target)) await compare(join(source, name), join(target, name));
       return;
     }
-    const original = await lstat(source).catch(() => undefined);
+    const original = await look(source);
     if (original ? isCopyOf(copy, original) : isDraft(target)) {
       found.files.push({ from: source, to: target, original: original ?? copy });
     }
   };
-  await look(from, to);
+  await compare(from, to);
   return found;
+}
+
+/** Fails unless the disk says clearly whether something is there. */
+export async function look(path: string): Promise<Stats | undefined> {
+  try {
+    const entry = await lstat(path);
+    if (!entry.isFile()) return entry;
+    // Of two places one may only be remembered, and the other has the last copy of a photo.
+    return (await isGone(path)) ? undefined : await lstat(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    throw error;
+  }
 }
 
 /** Told of each file that is about to be removed. */

@@ -66,6 +66,16 @@ test('what was noted of a deleted file does not reach the next one of its path',
   expect(notes()).toEqual([{ files: [{ absPath: placeOfDeleted(at('a'), number) }, stays] }]);
 });
 
+test('what was noted of a deleted file waits at a place of its own when another folder takes that of its own', () => {
+  play('+Old/a +New/a');
+  const files = [at('New/a'), at('Old/a')].map((absPath) => ({ absPath }));
+  const [number] = numbersAt([at('New/a')]);
+  noteOfFiles('getty-submit', '7', { files });
+  updateFolderPathInDb(at('Old'), at('New'), { replaced: ['a'] });
+  const places = [placeOfDeleted(at('New/a'), number), at('New/a')].map((absPath) => ({ absPath }));
+  expect(listFileNotes('getty-submit')).toEqual([{ id: '7', note: { files: places } }]);
+});
+
 test.each([
   ['it goes in a circle', '', 'In/a>In/b In/b>In/a', 'In/a'],
   ['names are swapped', '', 'In/a>In/t In/b>In/a In/t>In/b', 'In/b'],

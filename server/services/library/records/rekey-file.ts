@@ -1,10 +1,11 @@
 import { unlinkSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
 import { markReportStale } from '../../reports/daily-report';
+import { sourceKey } from '../../sources/workspaces';
 import { keepUploadsOfDeleted } from '../../status-controller/upload-records';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
@@ -66,26 +67,41 @@ export function repointFileQueue(
 
 /** Forgets a file that is gone. */
 export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): void {
+  getDb().transaction(() => {
+    const place = deleteRows(filePath, hasCaseTwin);
+    if (place) repointFileNotes(jsonNameOf(filePath), rebaserOf(filePath, place, hasCaseTwin));
+  })();
+}
+
+/** The same for many below a folder. A note may list thousands of files, so all notes are gone through only once. */
+export function deleteRecordsBelow(folder: string, ways: readonly string[]): void {
+  getDb().transaction(() => {
+    const paths = ways.map((way) => join(folder, way));
+    const places = new Map(paths.map((path) => [sourceKey(path), deleteRows(path, false)]));
+    repointFileNotes(jsonNameOf(folder), (path) => places.get(sourceKey(path)));
+  })();
+}
+
+/** Gives the place of the deleted file, if the index knew it. */
+function deleteRows(filePath: string, hasCaseTwin: boolean): string | undefined {
   // The watcher also reports the old path of a file that has moved; that one has no row any more.
   const sql = 'SELECT rowid AS number FROM image_metadata WHERE file_path = ?';
   const known = prepared<{ number: number }>(sql).get(filePath);
   if (known) rememberDeletion(filePath, known.number);
-  getDb().transaction(() => {
-    if (known) repointFileNotes(jsonNameOf(filePath), toDeleted(filePath, hasCaseTwin, known.number));
-    if (!hasCaseTwin) {
-      keepUploadsOfDeleted(filePath, known?.number);
-      deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
-      for (const { name, column } of FILE_PATH_TABLES) {
-        // Its marks were counted.
-        if (prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath).changes > 0) markReportStale();
-      }
-      forgetNote(filePath);
+  if (!hasCaseTwin) {
+    keepUploadsOfDeleted(filePath, known?.number);
+    deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
+    for (const { name, column } of FILE_PATH_TABLES) {
+      // Its marks were counted.
+      if (prepared(`DELETE FROM ${name} WHERE ${column} = ?`).run(filePath).changes > 0) markReportStale();
     }
-    prepared(`DELETE FROM ${QUEUE_TABLE} WHERE folder = ? AND original_name = ?`).run(
-      dirname(filePath),
-      basename(filePath),
-    );
-  })();
+    forgetNote(filePath);
+  }
+  prepared(`DELETE FROM ${QUEUE_TABLE} WHERE folder = ? AND original_name = ?`).run(
+    dirname(filePath),
+    basename(filePath),
+  );
+  return known && placeOfDeleted(filePath, known.number);
 }
 
 /** To be called before a new file comes to a path at which nothing is: it must not pass for the one that was there. */
@@ -102,8 +118,8 @@ function forgetLeftoverRows(path: string, hasCaseTwin: boolean): void {
   })();
 }
 
-function toDeleted(path: string, hasCaseTwin: boolean, number?: number): Rebase {
-  return rebaserOf(path, placeOfDeleted(path, number), hasCaseTwin);
+function toDeleted(path: string, hasCaseTwin: boolean): Rebase {
+  return rebaserOf(path, placeOfDeleted(path), hasCaseTwin);
 }
 
 function moveRows(oldPath: string, newPath: string): void {

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
@@ -6,7 +5,7 @@ import { repointAutoSubmitMarks } from './auto-submit-marks';
 import { type CaseTwins, rowForm } from './case-twins';
 import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
 import { rebaserOf } from './rebase';
-import { deleteFileRecordsFromDb } from './rekey-file';
+import { deleteRecordsBelow } from './rekey-file';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
 import { repointWatchMarks } from './watch-marks';
 
@@ -83,7 +82,7 @@ export function updateFolderRows(
     const rebase = rebaserOf(oldPath, newPath, caseTwins.atOld);
     getDb().transaction(() => {
       if (!caseTwins.atNew && rowForm(oldPath) !== rowForm(newPath)) {
-        for (const way of replaced) deleteFileRecordsFromDb(join(newPath, way));
+        deleteRecordsBelow(newPath, replaced);
         // All of them first: what a table has of a file tells which leftovers in the others it replaces.
         for (const table of FOLDER_PATH_TABLES) {
           perTable[table.name]!.discarded = discardLeftovers(table, oldPath, newPath);

@@ -99,7 +99,7 @@ it('holds up the server for no disk but that of its database', async () => {
     vi.mocked(performance.now).mockReturnValue(11);
     return lookAt(...asked);
   });
-  expect(await scan(1)).toBe(500);
+  expect(await scan(1)).toBe(1);
 });
 
 it('fails for a folder that is gone, where the walks find nothing', async () => {

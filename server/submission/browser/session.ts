@@ -189,6 +189,8 @@ function watch({ browser, page }: BrowserSession, mode: LaunchMode): LiveBrowser
   const gone = new AbortController();
   page.once('close', () => gone.abort());
   browser.once('disconnected', () => gone.abort());
+  // A crashed page never answers again, and every step would wait for it.
+  page.once('error', () => void closeBrowser(browser));
   if (page.isClosed() || !browser.connected) gone.abort();
   return { browser, page, mode, gone: gone.signal };
 }

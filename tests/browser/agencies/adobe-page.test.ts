@@ -338,6 +338,8 @@ describe('the delivery through the file chooser', () => {
       adobe.faults['POST /en/content/submit'] = { reply: 'hang' };
       const onLeaving = vi.fn(() => {
         if (onLeaving.mock.calls.length > 1) return;
+        // As of a slow page, which has loaded to its end only now.
+        setTimeout(() => page.emit('domcontentloaded', undefined), 500);
         void page.evaluate(
           'document.body.appendChild(document.createElement("iframe")).contentWindow.fetch("/en/content/submit", { method: "POST" }); 0',
         );

@@ -38,9 +38,18 @@ it('lets the user sign in and pass two security checks in a step, but gives up a
   expect([pond5.requests('POST /challenge').length, pond5.names()]).toEqual([2, ['a.jpg']]);
 });
 
-it('says so when the user closes the window in the middle', async () => {
+it.each([
+  ['the user closes the window', () => lastOpenedPage()?.close()],
+  [
+    'the page crashes',
+    () =>
+      lastOpenedPage()
+        ?.goto('chrome://crash')
+        .catch(() => {}),
+  ],
+])('says so when %s in the middle', async (_, close) => {
   pond5.state.delays.hiddenReads = 2;
-  onceInIngest(() => lastOpenedPage()?.close());
+  onceInIngest(close);
   expect((await run(described(['a.jpg']), { headless: false })).said).toBe(
     'The Pond5 window was closed before the work was done.',
   );

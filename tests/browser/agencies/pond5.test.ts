@@ -4,6 +4,7 @@ import { recordProvenUploads } from '../../../server/services/status-controller/
 import { getDb } from '../../../server/services/storage/database';
 import { at, library, makeFolder, post, write } from '../../server/running-library';
 import { page, redirect } from '../../stand-ins/portal-replies';
+import { lastOpenedPage } from '../helpers/hurried-page';
 import { keepOneChrome } from '../helpers/kept-chrome';
 import { hooks, onceInIngest, passMinutes } from '../helpers/pond5-pauses';
 import { ask, described, hasStalled, pond5, recorded, run, runAgainstPond5 } from '../helpers/pond5-runs';
@@ -75,6 +76,17 @@ it('tells of files that are refused, stall, are never listed, or whose name is t
     /^1 skipped: name in use .* Applied metadata to 1 clip.*5-minute.*re-upload: lost-1.jpg. 2 upload\(s\) failed: refuse-1.jpg, stall-1.jpg\. .*: C0001.MP4\. If it is the same file, mark/,
   );
   expect([outcome, recorded(files), namesake.title]).toEqual(['warning', ['a.jpg'], 'Another shoot']);
+});
+
+it('ends with the session when the page moves on during the upload', async () => {
+  const files = described(['a.jpg', 'stall-1.jpg']);
+  hooks.inPause = async () => {
+    if (!(await hasStalled())) return;
+    pond5.endSession();
+    await lastOpenedPage()?.reload();
+  };
+  expect((await run(files)).said).toContain('session is no longer valid');
+  expect(pond5.names()).toEqual(['a.jpg']);
 });
 
 it('leaves raw files out, and names them', async () => {

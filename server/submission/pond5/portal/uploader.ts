@@ -1,6 +1,6 @@
 /* Pond5 takes media only through the uploader on My Uploads. The transfer lives in that page, and ends with it. */
 import { basename, resolve } from 'node:path';
-import type { Page } from 'puppeteer-core';
+import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep, within } from '../../../lib/waits';
 import { jsClick } from '../../browser/page-steps';
 import { type OnLeftOut, stillWhole } from '../../core/files/gone-files';
@@ -64,15 +64,18 @@ export async function uploadFilesViaUppy(
   const names = paths.map((path) => basename(path));
   onLeaving?.({ complete: [], doubtful: names.slice(0, NEXT_IN_LINE) });
   await input.uploadFile(...paths.map((path) => resolve(path)));
-  const result = await watchTransfer(names, () => readUploader(page), signal, onLeaving);
+  const result = await watchTransfer(names, () => readUploader(page, input), signal, onLeaving);
   if (result.failedNames.length > 0) log().warn(`Uppy transfer failures: ${result.failedNames.join(', ')}`);
   return result;
 }
 
-/** `read` gives nothing while the uploader's state is unknown. What it said last then still holds. */
+/**
+ * `read` gives nothing while the uploader's state is unknown, and "gone" when its page is no more. What it said last then
+ * still holds.
+ */
 export async function watchTransfer(
   names: readonly string[],
-  read: () => Promise<UppyFile[] | undefined>,
+  read: () => Promise<UppyFile[] | 'gone' | undefined>,
   signal?: AbortSignal,
   onLeaving?: OnLeaving,
 ): Promise<UppyUploadResult> {
@@ -99,9 +102,14 @@ export async function watchTransfer(
     return [...new Set([...nearlyThrough(named('failed', 'unfinished')), ...unseen])];
   };
   let lastProgressAt = Date.now();
+  let isGone = false;
   do {
     const seen = await within(Infinity, read(), signal);
     if (seen.outcome !== 'done') break;
+    if (seen.value === 'gone') {
+      isGone = true;
+      break;
+    }
     if (seen.value && JSON.stringify(seen.value) !== JSON.stringify(files)) {
       pace = Math.max(pace, bytesOf(seen.value) - bytesOf(files));
       files = seen.value;
@@ -114,8 +122,9 @@ export async function watchTransfer(
 
   const completedNames = named('complete');
   const atEnd = () => (files.length === 0 ? [...names] : nearlyThrough(named('failed', 'unfinished')));
-  // A stop closes the page some time after the last look.
-  const doubtful = signal?.aborted ? mayGetThrough(Math.max(3 * pace, USUAL_BYTES_UNSEEN)) : atEnd();
+  // The page has ended some time after the last look, or will after a stop.
+  const doubtful =
+    isGone || signal?.aborted ? mayGetThrough(Math.max(3 * pace, USUAL_BYTES_UNSEEN)) : atEnd();
   onLeaving?.({ complete: completedNames, doubtful, isOver: true });
   return signal?.aborted
     ? { uploadedNames: completedNames, failedNames: named('failed'), completedNames }
@@ -155,9 +164,10 @@ declare const window: {
   };
 };
 
-async function readUploader(page: Page): Promise<UppyFile[] | undefined> {
+/** Through an element of the page that got the files: another page has an uploader, too, and it knows of none. */
+async function readUploader(page: Page, input: ElementHandle): Promise<UppyFile[] | 'gone' | undefined> {
   assertWindowOpen(page);
-  return page
+  return input
     .evaluate(() =>
       window.uppyInstance?.getFiles?.().map(
         ({ name, size, meta, error, progress }): UppyFile => ({
@@ -168,5 +178,10 @@ async function readUploader(page: Page): Promise<UppyFile[] | undefined> {
         }),
       ),
     )
-    .catch(() => undefined);
+    .catch(async () => {
+      // Of a closed window, Chrome says so a moment later.
+      await sleep(UPPY_POLL_INTERVAL_MS);
+      assertWindowOpen(page);
+      return 'gone' as const;
+    });
 }

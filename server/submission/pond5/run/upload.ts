@@ -15,6 +15,7 @@ import {
   Pond5ListingError,
 } from '../portal/listing';
 import { log } from '../portal/log';
+import { assertPond5Session } from '../portal/session-check';
 import { type OnLeaving, uploadFilesViaUppy } from '../portal/uploader';
 import { leavingNotes, noteListed } from './in-transit';
 import { pond5IngestTimeoutMs } from './outcome';
@@ -53,10 +54,13 @@ export async function uploadFiles(run: Pond5Run, onPortal: OnPortal, wanted: str
 
   run.sent = sent.uploadedNames;
   for (const name of sent.failedNames) fail(name, 'upload failed');
-  if (mode !== 'upload-only') return sent.uploadedNames;
-  recordProvenUploads('pond5', folder, sent.completedNames);
-  countUploaded(run, sent.uploadedNames);
-  return [];
+  if (mode === 'upload-only') {
+    recordProvenUploads('pond5', folder, sent.completedNames);
+    countUploaded(run, sent.uploadedNames);
+  }
+  // The sign-in may have come in place of the uploader.
+  if (sent.failedNames.length > 0) await onPortal(assertPond5Session);
+  return mode === 'upload-only' ? [] : sent.uploadedNames;
 }
 
 /** With each look at the uploader, that is every two seconds at most. */

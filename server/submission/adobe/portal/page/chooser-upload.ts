@@ -114,21 +114,24 @@ type Sending = ReadonlySet<HTTPRequest>;
 
 function followSends(page: Page): { sending: Sending; end(): void } {
   const sending = new Set<HTTPRequest>();
+  let isLeft = false;
   const onStart = (request: HTTPRequest) => {
     // The inner frames are not the uploader's. Of one that is removed, Chrome does not tell that its requests have ended.
-    const isOfPage = !request.frame()?.parentFrame();
-    if (isOfPage && request.method() !== 'GET') sending.add(request);
+    if (request.frame()?.parentFrame()) return;
+    isLeft ||= request.isNavigationRequest();
+    if (request.method() !== 'GET') sending.add(request);
   };
   const onEnd = (request: HTTPRequest) => void sending.delete(request);
-  // Another page has loaded, or this one has crashed. Chrome does not always tell that the old one's requests have ended.
-  const onNewPage = () => sending.clear();
+  // Of a page that was left, Chrome does not always tell that its requests have ended. A slow one may say only during the
+  // upload that it has loaded itself.
+  const onLoaded = () => isLeft && sending.clear();
   page.on('request', onStart).on('requestfinished', onEnd).on('requestfailed', onEnd);
-  page.on('domcontentloaded', onNewPage).on('error', onNewPage);
+  page.on('domcontentloaded', onLoaded);
   return {
     sending,
     end() {
       page.off('request', onStart).off('requestfinished', onEnd).off('requestfailed', onEnd);
-      page.off('domcontentloaded', onNewPage).off('error', onNewPage);
+      page.off('domcontentloaded', onLoaded);
     },
   };
 }

@@ -25,7 +25,7 @@ const BY_ADDRESS = {
 
 export const logSession = (line: string) => debugLog('adobe-session', line);
 
-/** Sends at most two requests. */
+/** Asks at most twice. */
 export async function checkAdobeSession(page: Page, origin: string): Promise<AdobeSessionCheck> {
   const check = await ask(page, origin);
   logSession(

@@ -33,9 +33,9 @@ test.each([
   ['an empty portfolio', [list([])], 'signed-in'],
   ['401', [answer(401)], 'signed-out'],
   ['a redirect to the sign-in', [answer(200, '', 'https://auth.services.adobe.com/')], 'signed-out'],
-  ['two rejected requests', [answer(0), answer(0)], 'signed-out'],
+  ['a request that is rejected each time', Array(4).fill(answer(0)), 'signed-out'],
   ['one rejected request', [answer(0), list({})], 'signed-in'],
-  ['a rejected request after one not sent', [NOT_SENT, answer(0)], 'unconfirmed'],
+  ['a rejected request after one not sent', [NOT_SENT, answer(0), answer(0)], 'unconfirmed'],
   ['403', [answer(403)], 'unconfirmed'],
   ['a page', [answer(200, '<html>')], 'unconfirmed'],
 ])('the session after %s', async (_, answers, verdict) => {
@@ -47,7 +47,7 @@ test.each([
   };
   const page = { url: () => ADOBE_CONTRIBUTOR_ORIGIN, evaluate } as unknown as Page;
   const checking = checkAdobeSession(page, ADOBE_CONTRIBUTOR_ORIGIN);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(10_000);
   expect([(await checking).verdict, answers]).toEqual([verdict, []]);
 });
 

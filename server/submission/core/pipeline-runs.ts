@@ -20,6 +20,7 @@ import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR, isProfileLockHeld } from '../browser/profile-lock';
 import { PROFILE_DIRS } from '../browser/profiles';
 import type { Agency } from './agency';
+import { beginWhereFilesAre } from './files/start-places';
 import { createRunLog, LOG_TAGS, logEvent } from './run-log';
 import { type Emit, emitNews, emitStage } from './run-voice';
 import { isSubmitFlowInflight, runSubmitFlow } from './submit-flow';
@@ -78,10 +79,11 @@ export function startPipelineDirect(
 export function startPipeline(agency: TrackedAgency, request: PipelineRequest, stepId?: string): void {
   const run = slots.take(agency, stepId);
   if (!run) throw new Error(alreadyRunning(agency));
-  const files = request.files?.map((file) => resolve(request.folder, file));
-  followingMoves(agency, () => carryOut(agency, request, run), files).then((failure) =>
-    finish(agency, run, failure),
-  );
+  const paths = request.files?.map((file) => resolve(request.folder, file)) ?? [];
+  beginWhereFilesAre(paths, (places) => {
+    const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
+    return followingMoves(agency, () => carryOut(agency, { ...request, files }, run), places);
+  }).then((failure) => finish(agency, run, failure));
 }
 
 /** Only asks; the run's own end frees the slot. False when nothing runs. */

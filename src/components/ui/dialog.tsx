@@ -9,10 +9,16 @@ import {
   useRef,
 } from 'react';
 import { useTranslation } from 'react-i18next';
+import { createStore, useField } from '../../lib/view/store';
 import { IconButton } from './button';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 import { focusedBeforeMenu } from './page-at-rest';
+
+const questions = createStore({ open: 0 });
+
+/** While a question that interrupts is open. */
+export const useIsAsked = (): boolean => useField(questions, 'open') > 0;
 
 interface DialogProps {
   open: boolean;
@@ -60,6 +66,11 @@ export function Dialog({
     dropRestOfDoubleClick();
     return dropRestOfDoubleClick;
   }, [open]);
+  useEffect(() => {
+    if (!open || !alert) return;
+    questions.set({ open: questions.get().open + 1 });
+    return () => questions.set({ open: questions.get().open - 1 });
+  }, [open, alert]);
   const keepOpen = (event: Event) => {
     // Toasts lie over the dialog; closing one must not close what is under it.
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;

@@ -10,7 +10,7 @@ import {
   useDrainBeforeClose,
 } from '../../../processing/closing';
 import { Button } from '../../ui/button';
-import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
+import { Dialog, DialogBody, DialogFooter, useIsAsked } from '../../ui/dialog';
 import { Progress } from '../../ui/display';
 
 /** What the user sees who closes the window while work runs. In both, Cancel comes first and has the focus. */
@@ -18,9 +18,11 @@ export function CloseDialogs(): ReactElement | null {
   const question = useCloseQuestion();
   const { closePending, drainTotal } = useClosePending();
   const active = useActiveTotal();
+  // What the window waits for may itself wait for an answer, and the dialog would lie over that question.
+  const isAsked = useIsAsked();
   useDrainBeforeClose(active);
   if (question) return <CloseConfirmDialog counts={question} />;
-  return closePending ? <CloseWaitingDialog total={drainTotal} active={active} /> : null;
+  return closePending && !isAsked ? <CloseWaitingDialog total={drainTotal} active={active} /> : null;
 }
 
 function CloseConfirmDialog({ counts: { ai, submission, files } }: { counts: ActiveWork }): ReactElement {

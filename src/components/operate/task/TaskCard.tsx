@@ -152,13 +152,13 @@ function TaskCardFooter({
           <WithIcons text={t('ai.autoSubmitShort')} />
         </div>
       )}
-      {/* Its room is kept for the whole run: below it are buttons that somebody may be about to press. */}
-      {underWay && underWay.type !== 'ai' && (
+      {/* Its room is kept until the last run is over: below it are buttons that somebody may be about to press. */}
+      {task && task.type !== 'ai' && (underWay || task.queued.length > 0) && (
         <div
           className="min-h-(--text-xs--line-height) truncate text-xs text-muted-foreground"
-          title={underWay.stageMessage}
+          title={underWay?.stageMessage}
         >
-          {underWay.stageMessage}
+          {underWay?.stageMessage}
         </div>
       )}
     </>

@@ -83,6 +83,11 @@ const CLOSE_NOTICE_MS = 1000;
 const NO_PAGE =
   /detached|(target|session|connection) closed|protocol error|execution context|main frame too early|ERR_ABORTED/i;
 
+/** A page that is only slow says so in other words. */
+export function isOfGonePage(error: unknown): boolean {
+  return NO_PAGE.test(errorText(error));
+}
+
 export async function isGoneSoon({ gone }: Pick<PortalSession, 'gone'>): Promise<boolean> {
   return (await within(CLOSE_NOTICE_MS, new Promise(() => {}), gone)).outcome === 'stopped';
 }
@@ -119,6 +124,9 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     if (live) await closeBrowser(live.browser);
     refuseWhenOver();
     live = watch(await launchBrowser({ mode, profileDir: profile }), mode);
+    const { browser, page } = live;
+    // A crashed page never answers again, and every step would wait for it. A user has other tabs, and can load it anew.
+    page.once('error', () => void (isGivenAway || closeBrowser(browser)));
     if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
     await restore(live.page, profile);
@@ -189,8 +197,6 @@ function watch({ browser, page }: BrowserSession, mode: LaunchMode): LiveBrowser
   const gone = new AbortController();
   page.once('close', () => gone.abort());
   browser.once('disconnected', () => gone.abort());
-  // A crashed page never answers again, and every step would wait for it.
-  page.once('error', () => void closeBrowser(browser));
   if (page.isClosed() || !browser.connected) gone.abort();
   return { browser, page, mode, gone: gone.signal };
 }

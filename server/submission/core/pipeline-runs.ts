@@ -80,7 +80,9 @@ export function startPipeline(agency: TrackedAgency, request: PipelineRequest, s
   const run = slots.take(agency, stepId);
   if (!run) throw new Error(alreadyRunning(agency));
   const paths = request.files?.map((file) => resolve(request.folder, file)) ?? [];
-  beginWhereFilesAre(paths, (places) => {
+  beginWhereFilesAre(paths, async (places) => {
+    // Stopped meanwhile. Released as well, it would take its successor's place, and nothing would follow that one's files.
+    if (run.signal.aborted) return undefined;
     const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
     return followingMoves(agency, () => carryOut(agency, { ...request, files }, run), places);
   }).then((failure) => finish(agency, run, failure));

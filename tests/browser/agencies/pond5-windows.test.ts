@@ -1,4 +1,5 @@
 /* What of Pond5's runs depends on Chrome itself: its windows, and its end. */
+import type { Page } from 'puppeteer-core';
 import { expect, it, vi } from 'vitest';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
 import { lastOpenedPage } from '../helpers/hurried-page';
@@ -93,6 +94,12 @@ it('leaves the window open on its ticks, and refuses all else until it has gone'
   for (const route of ['upload-apply', 'select-ready', 'login']) {
     expect(await ask(route)).toMatchObject([409, { code: 'reviewWindowOpen' }]);
   }
+  // Also when the page crashes: the user may have other tabs there.
+  const page = lastOpenedPage() as Page;
+  const crash = new Promise((resolve) => page.once('error', resolve));
+  page.goto('chrome://crash').catch(() => {});
+  await crash;
+  await page.browser().newPage();
   await closeAllBrowsers();
   await expect.poll(async () => (await ask('upload-apply'))[0]).toBe(400);
 });

@@ -89,6 +89,26 @@ it('ends with the session when the page moves on during the upload', async () =>
   expect(pond5.names()).toEqual(['a.jpg']);
 });
 
+it('goes on with an upload when a look at it fails', async () => {
+  const FAIL_ONCE = `{
+    const { uppyInstance: uppy } = window;
+    const { getFiles } = uppy ?? {};
+    if (getFiles?.().length) {
+      uppy.getFiles = () => {
+        uppy.getFiles = getFiles;
+        throw new Error('Busy');
+      };
+    }
+    Boolean(getFiles?.().length);
+  }`;
+  let hasFailed = false;
+  hooks.inPause = async () => {
+    hasFailed ||= (await lastOpenedPage()?.evaluate(FAIL_ONCE)) === true;
+  };
+  const { summary } = await run(described(['a.jpg', 'b.jpg']));
+  expect([hasFailed, summary]).toMatchObject([true, { uploaded: 2, failed: 0 }]);
+});
+
 it('leaves raw files out, and names them', async () => {
   const files = described(['a.jpg', 'b.NEF', 'c.dng']);
   const { said, outcome, summary } = await run(files);

@@ -10,11 +10,12 @@ export async function beginWhereFilesAre<Result>(
   begin: (places: string[]) => Promise<Result>,
 ): Promise<Result> {
   const holder = Symbol('start of a run');
-  const { running } = await followingMoves(holder, async () => {
+  const follow = async () => {
     // What fails here, the run meets again, and tells.
     await followAtOnce(paths).catch(() => {});
     // In this turn, so that no move falls between this holder and the run.
     return { running: begin(paths.map((path) => placeNow(holder, path))) };
-  });
+  };
+  const { running } = await followingMoves(holder, follow, paths);
   return running;
 }

@@ -115,6 +115,12 @@ describe('the transfer', () => {
     expect(result).toMatchObject({ uploadedNames: ['a.mp4'], failedNames: ['b.mp4'], minutes: 25 });
   });
 
+  it('gives the uploader time to go on when the computer has slept', async () => {
+    setTimeout(() => vi.setSystemTime(Date.now() + 9 * 60 * MINUTE), MINUTE);
+    const result = await watch((minutes) => files(minutes < 9 * 60 + 3 ? 'unfinished' : 'complete', 1));
+    expect(result).toMatchObject({ completedNames: BOTH, failedNames: [] });
+  });
+
   it('leaves files to the listing when the uploader never says anything', async () => {
     expect(await watch(() => undefined)).toMatchObject({ uploadedNames: BOTH, completedNames: [] });
   });

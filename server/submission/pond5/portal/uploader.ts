@@ -1,8 +1,9 @@
 /* Pond5 takes media only through the uploader on My Uploads. The transfer lives in that page, and ends with it. */
 import { basename, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { sleep, within } from '../../../lib/waits';
+import { createAwakeClock, sleep, within } from '../../../lib/waits';
 import { jsClick } from '../../browser/page-steps';
+import { isOfGonePage } from '../../browser/session';
 import { type OnLeftOut, stillWhole } from '../../core/files/gone-files';
 import { nameKey } from './listing';
 import { log } from './log';
@@ -12,6 +13,8 @@ import { buildMyUploadsUrl } from './urls';
 
 /** Counted from the last progress: a batch of clips may well take hours. */
 const UPPY_COMPLETE_TIMEOUT_MS = 900_000;
+/** Between two looks no more than this counts, so that the uploader can go on when the computer has slept. */
+const LONGEST_LOOK_MS = 600_000;
 const UPPY_POLL_INTERVAL_MS = 2000;
 const FILE_INPUT_TIMEOUT_MS = 15_000;
 /** The uploader goes by their order. So many may get through between two looks. */
@@ -101,7 +104,7 @@ export async function watchTransfer(
     });
     return [...new Set([...nearlyThrough(named('failed', 'unfinished')), ...unseen])];
   };
-  let lastProgressAt = Date.now();
+  let idleFor = createAwakeClock(LONGEST_LOOK_MS);
   let isGone = false;
   do {
     const seen = await within(Infinity, read(), signal);
@@ -113,11 +116,11 @@ export async function watchTransfer(
     if (seen.value && JSON.stringify(seen.value) !== JSON.stringify(files)) {
       pace = Math.max(pace, bytesOf(seen.value) - bytesOf(files));
       files = seen.value;
-      lastProgressAt = Date.now();
+      idleFor = createAwakeClock(LONGEST_LOOK_MS);
       onLeaving?.({ complete: named('complete'), doubtful: mayGetThrough() });
     }
     if (files.length >= names.length && files.every(({ state }) => state !== 'unfinished')) break;
-    if (Date.now() - lastProgressAt >= UPPY_COMPLETE_TIMEOUT_MS) break;
+    if (idleFor() >= UPPY_COMPLETE_TIMEOUT_MS) break;
   } while ((await sleep(UPPY_POLL_INTERVAL_MS, signal)) === 'done');
 
   const completedNames = named('complete');
@@ -178,7 +181,8 @@ async function readUploader(page: Page, input: ElementHandle): Promise<UppyFile[
         }),
       ),
     )
-    .catch(async () => {
+    .catch(async (error: unknown) => {
+      if (!isOfGonePage(error)) return undefined;
       // Of a closed window, Chrome says so a moment later.
       await sleep(UPPY_POLL_INTERVAL_MS);
       assertWindowOpen(page);

@@ -4,6 +4,7 @@ import { dirname, join, relative } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { within } from '../../../lib/waits';
 import { forgetFolderFlags } from '../../metadata/folder-flags';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
@@ -12,7 +13,8 @@ import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
-import { updateFolderPathInDb } from '../records/rekey-folder';
+import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
+import { isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { sharesType } from './folder-edits';
 import { findCopied, look, removeCopy, removeOriginals } from './tree-copy';
@@ -28,7 +30,10 @@ export async function completeInterruptedMoves(): Promise<void> {
   const atBothPlaces: InterruptedMove[] = [];
   await forEach(listInterruptedMoves(), async (move) => {
     if (await isAway(move)) return;
-    const [original, moved] = [await look(move.from), await look(move.to)];
+    // The system may remember a share that has fallen silent.
+    const looks = await within(MAX_WAIT_MS, Promise.all([look(move.from), look(move.to)]));
+    if (looks.outcome !== 'done') return log(move, 'no answer');
+    const [original, moved] = looks.value;
     log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
     if (await mustWait(move, original, moved)) return;
     // Where only the letter case changed, both are the same, and so are the rows.
@@ -81,12 +86,20 @@ async function repoint(from: string, place: string, isFolder: boolean): Promise<
   const isTypeShared = !isFolder || (await sharesType(from, to));
   const caseTwins = { atOld: await hasCaseTwin(from, to), atNew: await hasCaseTwin(to, from) };
   getDb().transaction(() => {
-    if (!isTypeShared) forgetFolderFlags(to);
-    if (isFolder) updateFolderPathInDb(from, to, { caseTwins });
-    else updateFilePathInDb(from, to, caseTwins);
+    // A drive that was away at the last start may have come back since then, and all has followed. It would give way.
+    if (hasRows(from) || !hasRows(to)) {
+      if (!isTypeShared) forgetFolderFlags(to);
+      if (isFolder) updateFolderPathInDb(from, to, { caseTwins });
+      else updateFilePathInDb(from, to, caseTwins);
+    }
     repointWorkspaces(from, to);
   })();
   invalidateSourceRoots();
+}
+
+/** Of a file, or of files in a folder. */
+function hasRows(path: string): boolean {
+  return isKnown(path) || countFolderPathRows(path).perTable.image_metadata! > 0;
 }
 
 /** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs';
 import { lstat, mkdir, readdir, readlink, rm, rmdir, symlink, unlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDraft } from '../../../lib/drafts';
-import { isCompanion, readEntries } from '../../../lib/entries';
+import { isCompanion, isOnlyInCloud, readEntries } from '../../../lib/entries';
 import { isGone } from '../../../lib/is-gone';
 import { isLockError, untilReleased } from '../../../lib/rename-with-release';
 import { assertReleased, copyFile } from '../files/file-transfer';
@@ -62,7 +62,7 @@ export async function findCopied(from: string, to: string): Promise<CopiedTree> 
 export async function look(path: string): Promise<Stats | undefined> {
   try {
     const entry = await lstat(path);
-    if (!entry.isFile()) return entry;
+    if (!entry.isFile() || (await isOnlyInCloud(path))) return entry;
     // Of two places one may only be remembered, and the other has the last copy of a photo.
     return (await isGone(path)) ? undefined : await lstat(path);
   } catch (error) {

@@ -71,7 +71,7 @@ test('what was noted of a deleted file waits at a place of its own when another 
   const files = [at('New/a'), at('Old/a')].map((absPath) => ({ absPath }));
   const [number] = numbersAt([at('New/a')]);
   noteOfFiles('getty-submit', '7', { files });
-  updateFolderPathInDb(at('Old'), at('New'), { replaced: ['a'] });
+  updateFolderPathInDb(at('Old'), at('New'), { replaced: ['a', 'A'] });
   const places = [placeOfDeleted(at('New/a'), number), at('New/a')].map((absPath) => ({ absPath }));
   expect(listFileNotes('getty-submit')).toEqual([{ id: '7', note: { files: places } }]);
 });

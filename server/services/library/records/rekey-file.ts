@@ -76,8 +76,12 @@ export function deleteFileRecordsFromDb(filePath: string, hasCaseTwin = false): 
 /** The same for many below a folder. A note may list thousands of files, so all notes are gone through only once. */
 export function deleteRecordsBelow(folder: string, ways: readonly string[]): void {
   getDb().transaction(() => {
-    const paths = ways.map((way) => join(folder, way));
-    const places = new Map(paths.map((path) => [sourceKey(path), deleteRows(path, false)]));
+    const places = new Map<string, string | undefined>();
+    for (const path of ways.map((way) => join(folder, way))) {
+      const [key, place] = [sourceKey(path), deleteRows(path, false)];
+      // Tables may have a file in different letter cases. Then it comes twice, and is known the first time only.
+      places.set(key, places.get(key) ?? place);
+    }
     repointFileNotes(jsonNameOf(folder), (path) => places.get(sourceKey(path)));
   })();
 }

@@ -3,6 +3,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { pathKey } from '../../lib/path-key';
 import { stopAllRuns } from '../../lib/turns/run-slot';
+import { dropPendingFileChanges, queueFileDelete } from '../../services/library/watch/file-changes';
 import { closeDatabase } from '../../services/storage/database';
 import { heldFiles } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
@@ -173,6 +174,20 @@ it('keeps others out until a run that was released by force has closed', async (
   expect(submitSlotWaitReason('adobe')).toBe('previous-run-closing');
   run.end('late');
   await reports(['hook']);
+});
+
+it('follows the files of a run when an earlier one, released before it began, comes to its end', async () => {
+  queueFileDelete('/gone');
+  startPipelineDirect('hung', 'adobe', '/w', ['old.jpg'], {});
+  expect([...heldFiles()]).toEqual([pathKey('/w/old.jpg')]);
+  dropPendingFileChanges(() => true);
+  forceReleasePipeline('adobe');
+  startPipelineDirect('step', 'adobe', '/w', ['a.jpg'], {});
+  const run = await started();
+  await reports(['hook BUSY']);
+  expect([...heldFiles()]).toEqual([pathKey('/w/a.jpg')]);
+  run.end();
+  await reports(['hook BUSY', 'queue', 'step completed']);
 });
 
 it('waits for a run at shutdown, and leaves its step to be resumed', async () => {

@@ -82,9 +82,9 @@ function ReadinessMark({ file, look: { minKeywords, t } }: TileMarksProps): Reac
   );
 }
 
-/** Nothing is known of a new clip until its thumbnail is made, nor of search results: no reason for a warning. */
-function isLengthUntold({ duration, videoCodec }: GridFile): boolean {
-  return duration === undefined && videoCodec === undefined;
+/** The records of search results leave the length out; that is no reason for a warning. */
+function isLengthUntold({ __state, duration }: GridFile): boolean {
+  return __state === 'enriched' && duration === undefined;
 }
 
 function DurationMark({ file: { duration }, look }: TileMarksProps): ReactElement {

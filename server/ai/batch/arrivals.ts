@@ -55,8 +55,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   const pendingFiles = new Map<string, { path: string; timer: NodeJS.Timeout }>();
   /** Files that are not new though they may look so, by what stays the same when they or their folders are renamed. */
   const identities = new Set<string>();
-  /** Where and when each of them was handed over, if it was. */
-  const handedOver = new Map<string, { path: string; time: number; isReplaced?: boolean }>();
+  /** Where and when each of them was handed over, or has replaced a file that was. */
+  const handedOver = new Map<string, { path: string; time: number; hasReplaced?: boolean }>();
   /** What was handed over and has not left its path since. */
   const handedFiles = new Map<string, Stats>();
   let listing = Promise.resolve();
@@ -106,8 +106,8 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   }
 
   /**
-   * Another program has renamed it since it was handed over, so its texts go to the old name. Only if it was replaced
-   * there, they may have come before that.
+   * Another program has renamed it since it was handed over, so its texts go to the old name. Only one that has replaced
+   * another there may have got them before that.
    */
   function hasLostTexts(path: string, stats: Stats): boolean {
     const earlier = handedOver.get(identityOf(stats));
@@ -149,7 +149,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     const isDoubtful = doubtfulPaths.delete(key) || isPerhapsOld(path, stats);
     if (!isNew) return;
     const identity = identityOf(stats);
-    const isEnough = handedOver.get(identity)?.isReplaced ? hasAllTexts : isDoubtful && hasTexts;
+    const isEnough = handedOver.get(identity)?.hasReplaced ? hasAllTexts : isDoubtful && hasTexts;
     // Before the wait, in which another program may rename it.
     handedOver.set(identity, { path, time: Date.now() });
     handedFiles.set(key, stats);
@@ -188,9 +188,9 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
     }
     meet(path, stats);
     const identity = identityOf(stats);
-    // Most photo editors write a new file, and may rename it before the AI has come to it.
+    // Most photo editors write a new file, which may be renamed before the AI has come to it.
     if (earlier && !handedOver.has(identity))
-      handedOver.set(identity, { path, time: Date.now(), isReplaced: true });
+      handedOver.set(identity, { path, time: Date.now(), hasReplaced: true });
   }
 
   function noteChange(changed: string, waitMs = quietMs): void {

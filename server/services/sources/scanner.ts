@@ -75,7 +75,7 @@ export async function readUserEntries(folder: string): Promise<Entry[]> {
   );
 }
 
-/** For which the server may stand still, before a disk counts as slow. */
+/** A disk for which the server stands still longer than this counts as slow. */
 const LONGEST_STOP_MS = 10;
 
 /** Lists one folder. Fails with the file system's error when the folder cannot be read. */

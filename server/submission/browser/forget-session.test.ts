@@ -1,11 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import Koa from 'koa';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
-import { readBody } from '../../lib/http/request-body';
+import { serveRoutes } from '../../../tests/serve-routes';
 import { settingsRoutes } from '../../routes/settings/settings';
 import { closeDatabase } from '../../services/storage/database';
 import { setSetting } from '../../services/storage/settings';
@@ -20,19 +17,10 @@ vi.mock('node:fs/promises', { spy: true });
 const PROFILE = PROFILE_DIRS.getty;
 const HOLDER = { agency: 'getty', flow: 'submit' } as const;
 
-let server: Server;
+const { send } = serveRoutes(settingsRoutes);
 
-beforeAll(async () => {
-  openMemoryDatabase();
-  server = createServer(new Koa().use(readBody).use(settingsRoutes.routes()).callback());
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-});
-
-afterAll(() => {
-  server.closeAllConnections();
-  server.close();
-  closeDatabase();
-});
+beforeAll(() => void openMemoryDatabase());
+afterAll(closeDatabase);
 
 async function signIn(name: string): Promise<void> {
   setSetting('getty_esp_username', name);
@@ -41,13 +29,7 @@ async function signIn(name: string): Promise<void> {
 }
 
 async function save(key: string, value: string): Promise<void> {
-  const { port } = server.address() as AddressInfo;
-  const init = {
-    method: 'PUT',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ value }),
-  };
-  expect((await fetch(`http://127.0.0.1:${port}/api/settings/${key}`, init)).status).toBe(200);
+  expect((await send('PUT', `/api/settings/${key}`, { value })).status).toBe(200);
 }
 
 const isSignedIn = () => loadCookieString(PROFILE, 'portal.test') !== '';

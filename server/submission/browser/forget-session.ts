@@ -23,7 +23,7 @@ export function forgetFormerAccount(key: string, value: string): void {
   if (!agency || !former || comparable(former) === comparable(value)) return;
   const profile = PROFILE_DIRS[agency];
   discardProfile(profile);
-  // As soon as nobody works in it, for those who read the saved cookies without the lock.
+  // Taking the lock deletes it, as soon as nobody works in it: some read the saved cookies without the lock.
   withProfileLock(profile, async () => {}, { agency, flow: 'login' }).catch((error) =>
     logBrowser(`The profile of the former account is not deleted yet: ${errorText(error)}`),
   );

@@ -27,7 +27,7 @@ export function discardProfile(profile: string): void {
   writeFileSync(discardMark(profile), '');
 }
 
-/** Whoever works in it is signed in as the former account. */
+/** Then whoever still works in it is signed in as the former account. */
 export function isDiscarded(profile: string): boolean {
   return existsSync(discardMark(profile));
 }

@@ -81,7 +81,7 @@ export function startPipeline(agency: TrackedAgency, request: PipelineRequest, s
   if (!run) throw new Error(alreadyRunning(agency));
   const paths = request.files?.map((file) => resolve(request.folder, file)) ?? [];
   beginWhereFilesAre(paths, async (places) => {
-    // Stopped meanwhile. Released as well, it would take its successor's place, and nothing would follow that one's files.
+    // Stopped meanwhile, and perhaps released: then nothing would follow the files of its successor any more.
     if (run.signal.aborted) return undefined;
     const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
     return followingMoves(agency, () => carryOut(agency, { ...request, files }, run), places);

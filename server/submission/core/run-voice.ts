@@ -35,6 +35,17 @@ export function emitFile(
   emitNews(emit, { type: 'pipeline:file-progress', fileName, status, ...details });
 }
 
+export function emitUploadCounts(
+  emit: Emit,
+  counts: { total: number; succeeded: number; failed: number },
+): void {
+  emitNews(emit, {
+    type: 'pipeline:upload-progress',
+    completed: counts.succeeded + counts.failed,
+    ...counts,
+  });
+}
+
 /** The normal end of a tracked run, also of one that found nothing to do. */
 export function emitCompleted(emit: Emit, message: string, summary: PipelineSummary): void {
   emitStage(emit, 'completed', message);

@@ -170,7 +170,7 @@ function OthersGoOn({ question: { onlyFor } }: ListProps): ReactElement | null {
 interface GateAnswer {
   /** Of its text. */
   key: string;
-  /** For its text. */
+  /** They stand in its text. */
   values?: object;
   variant?: ButtonVariant;
   busy?: boolean;

@@ -54,8 +54,8 @@ export async function uploadFiles(
   let isServerGone = false;
   const requests = requestsFor(files, filesARequest);
   for (const part of requests) {
-    const update = (change: (entry: UploadProgressEntry) => UploadProgressEntry, except?: FilesByPlace) => {
-      entries = entries.map((entry, at) => (part.has(at) && !except?.has(at) ? change(entry) : entry));
+    const update = (change: (entry: UploadProgressEntry, at: number) => UploadProgressEntry) => {
+      entries = entries.map((entry, at) => (part.has(at) ? change(entry, at) : entry));
       onProgress(entries);
     };
     const form = formOf([...part.values()], destination, duplicateAction);
@@ -72,10 +72,12 @@ export async function uploadFiles(
     // The browser breaks a request off at a file that it cannot read. The others have not arrived, unless all was sent.
     // Without a line it is not the files, and to read a whole card would take many minutes.
     const readable = isCutOff && sent < 1 && !isServerGone ? await readableAmong(part) : part;
-    const isBroken = readable.size < part.size;
-    if (isBroken && readable.size > 0) requests.push(readable);
-    if (isBroken) update((entry) => finishedEntry(entry, UNREADABLE), readable);
-    else update((entry) => finishedEntry(entry, answer));
+    if (readable.size === part.size) {
+      update((entry) => finishedEntry(entry, answer));
+      continue;
+    }
+    if (readable.size > 0) requests.push(readable);
+    update((entry, at) => (readable.has(at) ? entry : finishedEntry(entry, UNREADABLE)));
   }
   uploads.set({ underWay: uploads.get().underWay - 1 });
   return entries;

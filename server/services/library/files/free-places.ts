@@ -68,6 +68,15 @@ export async function letOthersLeave(path: string): Promise<void> {
   keepDeleted(path);
 }
 
+/**
+ * To be called before a file comes to this path, and again when it has come: if its drive has gone meanwhile, it has to go
+ * back. Unless nothing is to be seen there, for then it was on the drive before that went.
+ */
+export async function refuseLostDrive(path: string, file: 'is coming' | 'has come'): Promise<void> {
+  if (!(await hasLostDrive(dirname(path)))) return;
+  if (file === 'is coming' || (await pathExists(path))) throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
+}
+
 /** Brings a file that is new to the library to a free place. */
 export async function arriveAt<Result>(path: string, bring: () => Promise<Result>): Promise<Result> {
   await letOthersLeave(path);
@@ -85,15 +94,6 @@ export async function arriveAt<Result>(path: string, bring: () => Promise<Result
     });
     return result;
   });
-}
-
-/**
- * To be asked before a file comes to this path, and once more when it has come, since it has to go back when its drive has
- * gone meanwhile. A file that is not to be seen then has reached the drive before.
- */
-export async function refuseLostDrive(path: string, file: 'is coming' | 'has come'): Promise<void> {
-  if (!(await hasLostDrive(dirname(path)))) return;
-  if (file === 'is coming' || (await pathExists(path))) throw new Error(SOURCE_UNAVAILABLE_MESSAGE);
 }
 
 /**

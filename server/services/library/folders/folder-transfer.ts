@@ -1,6 +1,5 @@
 import { lstat } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { SOURCE_UNAVAILABLE_CODE } from '../../../../common/api-error';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
@@ -9,7 +8,6 @@ import { isLockError } from '../../../lib/rename-with-release';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { hasLostDrive, isDriveAway } from '../../sources/absent-drives';
-import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { renameEntry } from '../files/file-transfer';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { keepDeleted } from '../records/deleted-outside';
@@ -19,7 +17,7 @@ import { countFolderPathRows } from '../records/rekey-folder';
 import { findReplaced } from '../records/unseen-files';
 import { followLast, repointVanished } from '../watch/file-changes';
 import { holdFolderIndexing, releaseFolderIndexing, retractFolderIndexing } from '../watch/folder-watcher';
-import { type FolderResult, refuse, sharesType } from './folder-edits';
+import { type FolderResult, refuse, refuseUnavailable, sharesType } from './folder-edits';
 import {
   assertFolderCopyComplete,
   releaseFolderMutationLock,
@@ -92,8 +90,7 @@ type BeforeMove = Omit<FolderPaths, 'from' | 'to' | 'newNames'>;
 async function relocateFolder(operation: Operation, from: string, to: string): Promise<FolderResult> {
   // What has left the folder, or an earlier one at its new place, would not be found again.
   await followLast();
-  const isLost = await hasLostDrive(dirname(to));
-  if (isLost) return refuse(503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE);
+  if (await hasLostDrive(dirname(to))) return refuseUnavailable();
   if (await isDriveAway(to)) {
     // The rows of another folder would give way to those of this one.
     if (countFolderPathRows(to).total > 0) {
@@ -101,7 +98,7 @@ async function relocateFolder(operation: Operation, from: string, to: string): P
       return refuse(409, 'folders.mayBeAway', message);
     }
     // It would go to the place of the drive, which hides whatever lies there as soon as it is back.
-    if (!(await isDriveAway(from))) return refuse(503, SOURCE_UNAVAILABLE_CODE, SOURCE_UNAVAILABLE_MESSAGE);
+    if (!(await isDriveAway(from))) return refuseUnavailable();
   }
   // The watcher must not announce files that may go back to where they were, and nobody may change them meanwhile.
   const held = [from, ...possibleSpellings(to)];

@@ -86,7 +86,7 @@ async function repoint(from: string, place: string, isFolder: boolean): Promise<
   const isTypeShared = !isFolder || (await sharesType(from, to));
   const caseTwins = { atOld: await hasCaseTwin(from, to), atNew: await hasCaseTwin(to, from) };
   getDb().transaction(() => {
-    // A drive that was away at the last start may have come back since then, and all has followed. It would give way.
+    // When a drive that was away at the last start came back later, all has followed already, and would be deleted.
     if (hasRows(from) || !hasRows(to)) {
       if (!isTypeShared) forgetFolderFlags(to);
       if (isFolder) updateFolderPathInDb(from, to, { caseTwins });

@@ -4,7 +4,7 @@ export const migration078: Migration = {
   version: 78,
   description: 'Read the dates of files anew that tell their offset',
   up(db) {
-    // What tells which file it was stays.
+    // `date_tags_of` stays, by which the index tells whether it is still the same file.
     db.exec(`
       UPDATE image_metadata SET date_tags = NULL
       WHERE date_tags LIKE '%+__:__"%' OR date_tags LIKE '%-__:__"%';

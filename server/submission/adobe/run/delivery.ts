@@ -5,7 +5,7 @@ import { withoutUpdates } from '../../../services/metadata/embedded/file-updates
 import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { notUploadedText, type OnLeftOut, stillThere } from '../../core/files/gone-files';
-import { emitBrowser, emitFile, emitNews, emitStage } from '../../core/run-voice';
+import { emitBrowser, emitFile, emitNews, emitStage, emitUploadCounts } from '../../core/run-voice';
 import { overdueAmong, recordLeaving, settle } from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
@@ -150,11 +150,7 @@ async function bySftp(
       else notSent(fileName, error);
     }
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
-    emitNews(emit, {
-      type: 'pipeline:upload-progress',
-      completed: counts.succeeded + counts.failed,
-      ...counts,
-    });
+    emitUploadCounts(emit, counts);
   };
   const result = await uploadViaSftp(route.config, paths, onProgress, {
     concurrency: route.workers,

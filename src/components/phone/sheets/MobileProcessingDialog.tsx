@@ -137,7 +137,7 @@ export function MobileProcessingDialog({
             onDismiss={() => task && removeTask(task.id)}
           />
         )}
-        {/* It alone tells why a file has failed. */}
+        {/* Only the history tells why a file has failed. */}
         {tab !== 'ai' && task && isFinished(task) && task.runCounts?.failed ? (
           <SubmissionHistoryView agency={tab} onNavigateToFolder={panel.onNavigateToFolder} />
         ) : null}

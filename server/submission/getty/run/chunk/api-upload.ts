@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { failIfLeft } from '../../../../services/storage/moved-files';
-import { type Emit, emitFile, emitNews } from '../../../core/run-voice';
+import { type Emit, emitFile, emitUploadCounts } from '../../../core/run-voice';
 import { createUnfinishedCheck, UNFINISHED_TEXT } from '../../../transfer/unfinished-files';
 import { accessOf } from '../../portal/api/esp-request';
 import { uploadSingleFile } from '../../portal/api/media-upload';
@@ -51,9 +51,7 @@ export async function uploadFilesViaApi(
       failed.push(path);
       emitFile(emit, fileName, 'error', { error: errorText(error) });
     }
-    emitNews(emit, {
-      type: 'pipeline:upload-progress',
-      completed: succeeded.length + failed.length,
+    emitUploadCounts(emit, {
       total: filePaths.length,
       succeeded: succeeded.length,
       failed: failed.length,

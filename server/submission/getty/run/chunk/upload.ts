@@ -1,6 +1,6 @@
 import { errorText } from '../../../../lib/error-text';
 import { notUploadedText, stillWhole } from '../../../core/files/gone-files';
-import { emitBrowser, emitFile, emitNews } from '../../../core/run-voice';
+import { emitBrowser, emitFile, emitUploadCounts } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { reload } from '../../portal/page/steps';
 import { detectFailedUploads, uploadFiles } from '../../portal/page/upload';
@@ -20,9 +20,7 @@ export async function uploadChunk(chunk: Chunk, useApi: boolean): Promise<void> 
     if (!settled) logRun('Post-API-upload reload did not fully settle — continuing');
   }
   // Of this chunk alone: the page adds what earlier chunks have submitted.
-  emitNews(chunk.emit, {
-    type: 'pipeline:upload-progress',
-    completed: entries.length,
+  emitUploadCounts(chunk.emit, {
     total: entries.length,
     succeeded: entries.length - failed.size,
     failed: failed.size,

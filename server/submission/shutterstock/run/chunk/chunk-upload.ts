@@ -1,5 +1,5 @@
 import { getSetting } from '../../../../services/storage/settings';
-import { emitFile, emitNews, emitStage } from '../../../core/run-voice';
+import { emitFile, emitStage, emitUploadCounts } from '../../../core/run-voice';
 import type { FtpsConfig } from '../../../transfer/ftp/ftp-session';
 import { uploadWithCsvDelay } from '../../../transfer/ftp/ftps-uploader';
 import {
@@ -57,12 +57,6 @@ export async function uploadShutterstockChunk(
   const failures = new Map<string, string | undefined>();
   const [neverWhole, noByte, sentAgain] = [new Set<string>(), new Set<string>(), new Set<string>()];
   const counts = { total: rows.length, succeeded: 0, failed: 0 };
-  const tellCounts = () =>
-    emitNews(emit, {
-      type: 'pipeline:upload-progress',
-      completed: counts.succeeded + counts.failed,
-      ...counts,
-    });
   const onProgress: ProgressCallback = ({ fileName, status, attempt, error, ...trace }) => {
     const row = rows.find(({ filename }) => filename === fileName);
     if (trace.wasSentAgain) sentAgain.add(fileName);
@@ -76,9 +70,9 @@ export async function uploadShutterstockChunk(
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
     if (!row || (status !== 'completed' && status !== 'error')) return;
     counts[status === 'completed' ? 'succeeded' : 'failed']++;
-    tellCounts();
+    emitUploadCounts(emit, counts);
   };
-  tellCounts();
+  emitUploadCounts(emit, counts);
 
   const paths = rows.map(({ absPath }) => absPath);
   const upload = await uploadWithCsvDelay(config, paths, csvPath, onProgress, {

@@ -61,7 +61,7 @@ export async function createFolder(parent: string, name: string): Promise<Folder
 /** Left behind by file managers, and by this program: they do not count as content. */
 const IGNORABLE = new Set(['.ds_store', 'data.txt', 'thumbs.db', 'desktop.ini']);
 
-function isContent(entry: Entry): boolean {
+export function isContent(entry: Entry): boolean {
   return entry.isDirectory() || !(IGNORABLE.has(entry.name.toLowerCase()) || isCompanion(entry.name));
 }
 

@@ -137,6 +137,7 @@ test('half a copy is taken back, but not what others put there', async () => {
 
   beginMove(at('shoot'), at('copy'));
   cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  writeFileSync(at('shoot/3.jpg'), 'not copied yet');
   writeFileSync(at('copy/phone.jpg'), 'uploaded meanwhile');
   writeFileSync(at('copy/sub/2.jpg'), 'shoot/sub/2.JPG');
   utimesSync(at('copy/sub/2.jpg'), 1e9, 1e9);
@@ -145,6 +146,18 @@ test('half a copy is taken back, but not what others put there', async () => {
     'phone.jpg',
     'sub/2.jpg',
   ]);
+  expect(titled()).toEqual([at('shoot/1.jpg'), at('shoot/sub/2.jpg')]);
+});
+
+test('a whole copy stays, which the user may have made himself after the drive had dropped out', async () => {
+  beginMove(at('shoot'), at('copy'));
+  cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  const draft = at('copy/.0f8fad5b-d9cb-469f-a165-70867728950e.part');
+  writeFileSync(draft, 'sho');
+  writeFileSync(at('shoot/sub/2.jpg'), 'has got its title since');
+  writeFileSync(at('shoot/.DS_Store'), 'Finder');
+  await startAgain();
+  expect([at('copy/1.jpg'), at('copy/sub/2.jpg'), draft].map(existsSync)).toEqual([true, true, false]);
   expect(titled()).toEqual([at('shoot/1.jpg'), at('shoot/sub/2.jpg')]);
 });
 

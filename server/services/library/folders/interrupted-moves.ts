@@ -1,6 +1,8 @@
 import type { Stats } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { isDraft } from '../../../lib/drafts';
+import { readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
@@ -16,8 +18,8 @@ import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../record
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
 import { isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
-import { sharesType } from './folder-edits';
-import { findCopied, look, removeCopy, removeOriginals } from './tree-copy';
+import { isContent, sharesType } from './folder-edits';
+import { type CopiedTree, findCopied, look, removeCopy, removeOriginals } from './tree-copy';
 
 /** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */
 const MAX_WAIT_MS = 3000;
@@ -105,7 +107,7 @@ function hasRows(path: string): boolean {
 /** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */
 async function removeOne(move: InterruptedMove): Promise<void> {
   try {
-    const copied = await findCopied(move.from, move.to);
+    const copied = await findLeftover(move);
     const isShared = createCaseTwinTest();
     // They were registered if their drive came back before the program ended.
     const forget = async (path: string) => deleteFileRecordsFromDb(path, await isShared(path));
@@ -124,6 +126,28 @@ async function removeOne(move: InterruptedMove): Promise<void> {
   } finally {
     releaseFolderIndexing(secondPlace(move));
   }
+}
+
+/**
+ * Only a part of a folder is surely a leftover. A whole copy may be the user's own, made after the move had failed, and he
+ * may trust it and delete the originals.
+ */
+async function findLeftover({ from, to, hasArrived }: InterruptedMove): Promise<CopiedTree> {
+  const copied = await findCopied(from, to);
+  const isFolder = copied.folders.length > 0;
+  // What a share only remembers at its old place cannot be listed, and none of its files was found.
+  if (hasArrived || !isFolder || copied.files.length === 0 || !(await hasAllOf(from, to))) return copied;
+  return { folders: [], files: copied.files.filter((file) => isDraft(file.to)) };
+}
+
+/** By the names: the originals may have got their texts since they were copied. */
+async function hasAllOf(from: string, to: string): Promise<boolean> {
+  for (const entry of await readEntries(from)) {
+    if (!isContent(entry) || isDraft(entry.name)) continue;
+    const [original, copy] = [join(from, entry.name), join(to, entry.name)];
+    if (!(entry.isDirectory() ? await hasAllOf(original, copy) : await look(copy))) return false;
+  }
+  return true;
 }
 
 /** Of the two places that a file is at, the one that its rows do not name. */

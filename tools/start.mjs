@@ -48,16 +48,22 @@ function runShell() {
   let lastWord;
   /** @type {NodeJS.Timeout | undefined} */
   let patience;
-  // It is done, and says "restart" or its exit code. A read that never ends would keep it.
-  shell.on('message', (message) => {
-    lastWord = message;
-    patience = setTimeout(() => shell.kill('SIGKILL'), 5000);
-  });
   return new Promise((resolve) => {
-    shell.on('exit', (code) => {
+    /** @param {number | null} [code] */
+    const end = (code) => {
       clearTimeout(patience);
       for (const signal of signals) process.off(signal, forward);
       resolve({ code: code ?? lastWord, isRestart: lastWord === 'restart' });
+    };
+    // It is done, and says "restart" or its exit code. A read that never ends would keep it, and one from a share that
+    // does not answer keeps it even when it is killed.
+    shell.on('message', (message) => {
+      lastWord = message;
+      patience = setTimeout(() => {
+        shell.kill('SIGKILL');
+        end();
+      }, 5000);
     });
+    shell.on('exit', end);
   });
 }

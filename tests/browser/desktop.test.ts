@@ -2,10 +2,12 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
+  closeSync,
   cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readFileSync,
   symlinkSync,
   writeFileSync,
@@ -15,6 +17,7 @@ import { createServer } from 'node:http';
 import { type AddressInfo, connect as connectTcp } from 'node:net';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import puppeteer, { type Browser, type Page } from 'puppeteer-core';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
@@ -132,12 +135,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     expect(await page.evaluate('desktopAPI.isDesktopApp')).toBe(true);
 
     // Nobody ever writes into it, as a cloud out of reach brings nothing: such a read must hold neither way to end.
-    const pipe = join(home, 'pipe.jpg');
-    execFileSync('mkfifo', [pipe]);
-    const readPipe = async (reader: Page) => {
-      await reader.evaluate(`void fetch('/api/metadata?path=${encodeURIComponent(pipe)}')`);
-      await ask(reader, 'GET', '/api/settings');
-    };
+    const { readPipe } = makePipe();
     await readPipe(page);
     const starts = browsers().length;
     await page.evaluate('void desktopAPI.restart()').catch(() => {});
@@ -148,6 +146,35 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await readPipe(next);
     expect(await ended(program, 'SIGTERM')).toBe(0);
     await expectNothingLeft();
+  });
+
+  it('restarts and ends also while its process waits for a share, which no kill can end', async () => {
+    const { pipe, readPipe } = makePipe();
+    const preload = join(home, 'no-kill.mjs');
+    writeFileSync(
+      preload,
+      `import { ChildProcess } from 'node:child_process';
+      const { kill } = ChildProcess.prototype;
+      if (process.argv[1]?.endsWith('start.mjs'))
+        ChildProcess.prototype.kill = function (signal) {
+          return signal === 'SIGKILL' || kill.call(this, signal);
+        };`,
+    );
+    const program = start({ NODE_OPTIONS: `--import ${pathToFileURL(preload)}` });
+    try {
+      const page = await openedPage();
+      await readPipe(page);
+      const starts = browsers().length;
+      await page.evaluate('void desktopAPI.restart()').catch(() => {});
+      await vi.waitFor(() => expect(browsers()).toHaveLength(starts + 1), 30_000);
+
+      await readPipe(await openedPage());
+      program.kill('SIGTERM');
+      await vi.waitFor(() => expect(program.exitCode).toBe(0), 30_000);
+    } finally {
+      // The share answers again.
+      closeSync(openSync(pipe, 'r+'));
+    }
   });
 
   it('ends at "Close Now" with work waiting, and does all of it once when the next start is told to', async () => {
@@ -330,6 +357,17 @@ function updatedCopy(): string {
 function ended(program: Program, signal?: NodeJS.Signals): Promise<number | null> {
   if (signal) program.kill(signal);
   return program.closed;
+}
+
+/** A file whose reads never end. */
+function makePipe() {
+  const pipe = join(home, 'pipe.jpg');
+  execFileSync('mkfifo', [pipe]);
+  const readPipe = async (reader: Page) => {
+    await reader.evaluate(`void fetch('/api/metadata?path=${encodeURIComponent(pipe)}')`);
+    await ask(reader, 'GET', '/api/settings');
+  };
+  return { pipe, readPipe };
 }
 
 function openedPage(): Promise<Page> {

@@ -61,7 +61,8 @@ function runShell() {
       lastWord = message;
       patience = setTimeout(() => {
         shell.kill('SIGKILL');
-        end();
+        // Most are gone in a moment, and their port is free only then.
+        patience = setTimeout(end, 2000);
       }, 5000);
     });
     shell.on('exit', end);

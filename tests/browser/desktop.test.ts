@@ -118,7 +118,8 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     const profile = join(home, 'corvalo/window-profile');
     mkdirSync(profile, { recursive: true });
     symlinkSync('old-name-12345', join(profile, 'SingletonLock'));
-    const program = start();
+    // A process that waits for a share may need a moment to die.
+    const program = start(killingBy('setTimeout(() => kill.call(this, signal), 1000);'));
     const page = await openedPage();
     // The browser would ask whether another computer works on its profile.
     expect(existsSync(join(home, 'dialog'))).toBe(false);
@@ -150,17 +151,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
 
   it('restarts and ends also while its process waits for a share, which no kill can end', async () => {
     const { pipe, readPipe } = makePipe();
-    const preload = join(home, 'no-kill.mjs');
-    writeFileSync(
-      preload,
-      `import { ChildProcess } from 'node:child_process';
-      const { kill } = ChildProcess.prototype;
-      if (process.argv[1]?.endsWith('start.mjs'))
-        ChildProcess.prototype.kill = function (signal) {
-          return signal === 'SIGKILL' || kill.call(this, signal);
-        };`,
-    );
-    const program = start({ NODE_OPTIONS: `--import ${pathToFileURL(preload)}` });
+    const program = start(killingBy(''));
     try {
       const page = await openedPage();
       await readPipe(page);
@@ -357,6 +348,23 @@ function updatedCopy(): string {
 function ended(program: Program, signal?: NodeJS.Signals): Promise<number | null> {
   if (signal) program.kill(signal);
   return program.closed;
+}
+
+/** What is done in place of a SIGKILL by the program that starts the others. */
+function killingBy(code: string): NodeJS.ProcessEnv {
+  const preload = join(home, 'kill.mjs');
+  writeFileSync(
+    preload,
+    `import { ChildProcess } from 'node:child_process';
+    const { kill } = ChildProcess.prototype;
+    if (process.argv[1]?.endsWith('start.mjs'))
+      ChildProcess.prototype.kill = function (signal) {
+        if (signal !== 'SIGKILL') return kill.call(this, signal);
+        ${code}
+        return true;
+      };`,
+  );
+  return { NODE_OPTIONS: `--import ${pathToFileURL(preload)}` };
 }
 
 /** A file whose reads never end. */

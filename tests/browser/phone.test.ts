@@ -202,6 +202,8 @@ it('a selection outlives the file picker, and is downloaded, marked, moved and d
   await tap('Download');
   await until(() => expect(readdirSync(downloadPath).sort()).toEqual(['a.jpg', 'b.jpg']));
 
+  // As late as somebody taps who has seen the downloads come.
+  await setTimeout(1000);
   await tap('Tools');
   await tap('MS Status ›');
   await page.locator('fieldset[aria-label="Adobe"] button').click();

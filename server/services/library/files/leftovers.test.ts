@@ -22,6 +22,7 @@ import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { createFolder } from '../folders/folder-edits';
+import { listFolder } from '../folders/folder-listing';
 import { moveFolder, renameFolder } from '../folders/folder-transfer';
 import { copyFiles } from './file-copies';
 import { importFiles } from './file-import';
@@ -332,6 +333,9 @@ test.skipIf(process.platform === 'win32')('nothing comes to the empty place of a
     () => moveFiles([photo], at('new')),
   ];
   const refused = { errors: [{ error: 'Source folder unavailable' }] };
+  await listFolder(at('new'));
+  isThere = false;
+  expect(await upload(photo, 'new')).toMatchObject(refused);
   for (const bring of bringing) {
     isThere = true;
     vi.mocked(link).mockImplementation(async (from, to) => {

@@ -62,7 +62,7 @@ export async function findCopied(from: string, to: string): Promise<CopiedTree> 
 export async function look(path: string): Promise<Stats | undefined> {
   try {
     const entry = await lstat(path);
-    if (!entry.isFile() || (await isOnlyInCloud(path))) return entry;
+    if (!(entry.isFile() || entry.isDirectory()) || (await isOnlyInCloud(path))) return entry;
     // Of two places one may only be remembered, and the other has the last copy of a photo.
     return (await isGone(path)) ? undefined : await lstat(path);
   } catch (error) {

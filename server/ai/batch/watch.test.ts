@@ -15,7 +15,7 @@ import type { WatchEvent } from '../../../common/ai/watch';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { LEFT_IN_CLOUD_TEXT } from '../../lib/entries';
 import { sleep } from '../../lib/waits';
-import { copyFiles } from '../../services/library/files/file-copies';
+import { copyFiles, copyMarksAndTexts } from '../../services/library/files/file-copies';
 import { moveFiles, renameFiles } from '../../services/library/files/file-operations';
 import { moveFolder, renameFolder } from '../../services/library/folders/folder-transfer';
 import {
@@ -174,12 +174,14 @@ test('what the user moves or copies here in this program keeps its texts, howeve
   addWorkspace(dirname(root));
   const { copied } = await copyFiles([await writeDescribed('../copy.jpg')], root);
   expect(copied).toHaveLength(1);
+  saveMetadataCache(join(root, 'muted.mp4'), 1, { ...emptyMetadata(), ...texts[0] });
+  await copyMarksAndTexts(described[0]!, write('muted.mp4'));
   const { errors } = await moveFiles([described[0]!, ...bare], root);
   expect([errors, await moveFolder(dirname(described[1]!), root)]).toEqual([
     [],
     { path: join(root, 'Shoot') },
   ]);
-  await lookedAt('single.jpg', 'Shoot/one.jpg', 'copy.jpg');
+  await lookedAt('single.jpg', 'Shoot/one.jpg', 'copy.jpg', 'muted.mp4');
   await arrives('Shoot/new.jpg');
   const expected = ['Shoot/new.jpg', 'bare.jpg', 'drawn.jpg', 'generated.jpg'];
   await eventually(() => taken().toSorted()).toEqual(expected);
@@ -212,19 +214,20 @@ test('a photo that another program rates and then renames is taken once more, un
   write('old.jpg');
   await sleep(100);
   await watch();
-  const names = ['described.jpg', 'rated.jpg', 'titled.jpg'];
+  const names = ['described.jpg', 'foreign.jpg', 'rated.jpg', 'titled.jpg'];
   for (const name of names) await arrives(name);
   // Its description comes from the camera.
   const texts = { title: 'By hand', description: 'OLYMPUS DIGITAL CAMERA', keywords: ['sea'] };
   saveMetadataCache(join(root, 'new titled.jpg'), 1, { ...emptyMetadata(), ...texts });
+  saveMetadataCache(join(root, 'new foreign.jpg'), 1, { ...emptyMetadata(), title: '黃昏的港口' });
   renameSync(await writeDescribed('.draft.jpg'), join(root, 'described.jpg'));
-  for (const name of ['old.jpg', 'rated.jpg', 'titled.jpg']) saveAgain(name);
+  for (const name of ['old.jpg', 'foreign.jpg', 'rated.jpg', 'titled.jpg']) saveAgain(name);
   await lookedAt('old.jpg', ...names);
   for (const name of ['old.jpg', ...names]) renameSync(join(root, name), join(root, `new ${name}`));
   await lookedAt('new old.jpg', ...names.map((name) => `new ${name}`));
   await arrives('last.jpg');
   const expected = ['last.jpg', 'new rated.jpg', 'new titled.jpg'];
-  await eventually(() => taken().slice(3).toSorted()).toEqual(expected);
+  await eventually(() => taken().slice(4).toSorted()).toEqual(expected);
 });
 
 test.each([

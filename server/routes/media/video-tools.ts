@@ -7,7 +7,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
-import { copyMarks } from '../../services/library/files/file-copies';
+import { copyMarksAndTexts } from '../../services/library/files/file-copies';
 import { replaceAt } from '../../services/library/files/free-places';
 import { markFolderKnown } from '../../services/library/watch/folder-watcher';
 import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps-fix';
@@ -19,7 +19,7 @@ import { refuseOutsiders } from '../guards/workspace-guard';
 const library: LibrarySteps = {
   markFolderKnown,
   replaceAt,
-  copyMarks,
+  copyMarks: copyMarksAndTexts,
   resolveStampShootDate,
   stampVideoDates,
 };

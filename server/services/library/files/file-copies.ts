@@ -1,17 +1,21 @@
 import { basename, join, resolve } from 'node:path';
 import { splitExtension } from '../../../../common/library/file-names';
+import { isMetadataReady } from '../../../../common/library/metadata-text';
 import type { FileCopyResult } from '../../../../common/library/operation-results';
 import type { MetadataEdit } from '../../../../common/library/records';
+import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { errorText } from '../../../lib/error-text';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
+import { FILE_FIELDS } from '../../metadata/embedded/text-tags';
 import { resolveImageFlags } from '../../metadata/folder-flags';
 import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { getEditableMetadata } from '../../metadata/metadata-index';
 import { isInsideWorkspace } from '../../sources/workspace-path';
 import { copyDoubt } from '../../status-controller/replaced-files';
-import { rememberCopy } from '../../storage/moved-files';
-import { copyFile, deleteFile, isTaken } from './file-transfer';
+import { placeOfLastToLeave, rememberCopy } from '../../storage/moved-files';
+import { followAtOnce } from '../watch/file-changes';
+import { copyFile, deleteFile, isTaken, pathExists } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
 import { letRawEditsFollow } from './raw-edits';
 
@@ -42,9 +46,33 @@ async function copyInto(folder: string, file: string): Promise<string> {
 
 /** Gives a copy what agencies must hear of the picture wherever it lies. Its texts are its own. */
 export async function copyMarks(file: string, copy: string): Promise<void> {
-  const marks = marksOf(file);
-  if (Object.keys(marks).length === 0) return;
-  await saveMetadataEdit(copy, marks, { isWhole: false });
+  await saveForCopy(file, copy, marksOf(file));
+}
+
+const TEXTS = [...FILE_FIELDS, 'category', 'category2'] as const;
+
+/**
+ * The same for a changed copy of a clip, with the texts, which for clips only the index has. Those of an earlier copy in
+ * its place stay, for they may have been corrected.
+ */
+export async function copyMarksAndTexts(video: string, copy: string): Promise<void> {
+  // Auto describes no copy that has texts.
+  rememberCopy(copy);
+  // Making the copy took a while, in which the clip may have got another name.
+  await followAtOnce([video]);
+  const clip = (await pathExists(video)) ? video : (placeOfLastToLeave(video) ?? video);
+  const texts = toWritableMetadata(getEditableMetadata(clip) ?? emptyMetadata());
+  const earlier = getEditableMetadata(copy);
+  // What a complete one lacks was taken out.
+  const isOpen = !earlier || !isMetadataReady(earlier, 1);
+  const lacking = TEXTS.filter((field) => isOpen && texts[field].length > 0 && !earlier?.[field]?.length);
+  const found = Object.fromEntries(lacking.map((field) => [field, texts[field]]));
+  await saveForCopy(clip, copy, { ...marksOf(clip), ...found });
+}
+
+async function saveForCopy(file: string, copy: string, edit: MetadataEdit): Promise<void> {
+  if (Object.keys(edit).length === 0) return;
+  await saveMetadataEdit(copy, edit, { isWhole: false });
   copyDoubt(file, copy);
 }
 

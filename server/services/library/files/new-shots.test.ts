@@ -21,7 +21,7 @@ import { closeDatabase } from '../../storage/database';
 import { followingMoves } from '../../storage/moved-files';
 import { listFolder } from '../folders/folder-listing';
 import { registerFiles } from '../watch/backfill';
-import { copyMarks } from './file-copies';
+import { copyMarks, copyMarksAndTexts } from './file-copies';
 import { renameFiles } from './file-operations';
 import { takeForNew, takeForSame } from './new-shots';
 
@@ -145,13 +145,18 @@ it('the answer decides what the files show', async () => {
   expect(await list()).toMatchObject([old, own, own]);
 });
 
-it('the question follows a file to its new name, and the marks into a copy', async () => {
-  await shoot([NEW_TIMES[0]]);
-  expect(await asked()).toEqual(['1.jpg']);
+it('the question follows a file to its new name, and the marks or texts into a copy', async () => {
+  saveMetadataCache(at('2.jpg'), 0, { ...(await readMetadata(at('2.jpg'))), editorial: false });
+  await shoot(NEW_TIMES.slice(0, 2));
+  expect(await asked()).toEqual(['1.jpg', '2.jpg']);
   copyFileSync(at('1.jpg'), at('copy.jpg'));
+  copyFileSync(at('2.jpg'), at('muted.jpg'));
   await copyMarks(at('1.jpg'), at('copy.jpg'));
-  await renameFiles([{ oldPath: at('1.jpg'), newName: 'boat.jpg' }]);
-  expect(await asked()).toEqual(['boat.jpg', 'copy.jpg']);
+  const renames = ['1.jpg', '2.jpg'].map((name) => ({ oldPath: at(name), newName: `boat-${name}` }));
+  expect(await renameFiles(renames)).toMatchObject({ errors: [] });
+  // The clip was renamed while its copy was made.
+  await copyMarksAndTexts(at('2.jpg'), at('muted.jpg'));
+  expect(await asked()).toEqual(['boat-1.jpg', 'boat-2.jpg', 'copy.jpg', 'muted.jpg']);
 });
 
 it('nothing is asked any more about what an agency has got, nor while it is on its way', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
@@ -6,7 +6,9 @@ import type { BatchProgress } from '../../common/ai/batch';
 import type { PullFrame } from '../../common/ai/ollama';
 import type { WatchEvent } from '../../common/ai/watch';
 import type { ProcessingQueueTask } from '../../common/jobs/queue';
+import { recognizeBatch } from '../../server/ai/batch/loops';
 import { awaitConsent, getActiveBatchId, isBatchActive } from '../../server/ai/core/batch-state';
+import { recognizeAndSaveOnce } from '../../server/ai/recognition/save';
 import { fileLocksFree, withFileLock } from '../../server/lib/turns/file-lock';
 import {
   createJob,
@@ -14,6 +16,7 @@ import {
   getStepsForJob,
   subscribeToStepEvents,
 } from '../../server/services/job-coordinator';
+import { queueFileDelete } from '../../server/services/library/watch/file-changes';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
 import { patchMetadata } from '../../server/services/metadata/metadata-edits';
@@ -116,6 +119,19 @@ function failChats(...faults: (ModelFault | undefined)[]): void {
 const pulledDrive = {
   lose: () => void (existsSync(library) && renameSync(library, `${library}-away`)),
   restore: () => renameSync(`${library}-away`, library),
+};
+
+/** The place of one that was mounted by hand stays. */
+const lostShare = {
+  lose(): undefined {
+    if (existsSync(`${library}-away`)) return;
+    pulledDrive.lose();
+    mkdirSync(library);
+  },
+  restore() {
+    rmSync(library, { recursive: true, force: true });
+    pulledDrive.restore();
+  },
 };
 
 describe('a batch', () => {
@@ -237,6 +253,7 @@ describe('a batch', () => {
     [2, 'the index takes nothing', fullIndex, 'attempt to write a readonly database'],
     [1, 'the drive is away', pulledDrive, /^Source folder unavailable: /],
     [2, 'the drive is away', pulledDrive, /^Source folder unavailable: /],
+    [1, 'a share has left its empty place', lostShare, /^Source folder unavailable: /],
   ])(
     'on %i server(s) asks nothing more once no text can be stored: %s',
     async (count, _, storage, reason) => {
@@ -253,6 +270,29 @@ describe('a batch', () => {
       expect(servers.flatMap((server) => server.chats()).length).toBeLessThanOrEqual(count);
     },
   );
+
+  test('goes on elsewhere after another program has deleted the last photo of a workspace', async () => {
+    const [deleted, other] = [...photos('a.jpg'), `${otherDrive}/b.jpg`] as [string, string];
+    writeFileSync(other, PHOTO);
+    model.state.fault = () => {
+      rmSync(deleted, { force: true });
+      queueFileDelete(deleted);
+      return undefined;
+    };
+    await runBatch([deleted, other]);
+    expect(titleOf(other)).toBe(TITLE);
+  });
+
+  test('describes a photo though it has shared a run that was stopped', async () => {
+    const [photo] = photos('a.jpg') as [string];
+    const stop = new AbortController();
+    const stopped = recognizeAndSaveOnce(photo, { signal: stop.signal });
+    const described = recognizeBatch([photo], () => {}, new AbortController().signal);
+    stop.abort();
+    await expect(stopped).rejects.toThrow('aborted');
+    await described;
+    expect(titleOf(photo)).toBe(TITLE);
+  });
 
   test('over several servers, only the one that refuses the key drops out', async () => {
     const strict = await startModelServer({ apiKey: 'another' });

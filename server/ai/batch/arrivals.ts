@@ -14,7 +14,7 @@ import {
   readJpegParts,
 } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
-import { hasTexts, ownTexts } from '../../services/metadata/own-texts';
+import { hasForeignTexts, hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary } from '../../services/storage/moved-files';
@@ -240,7 +240,7 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
   };
 }
 
-const hasAllTexts = (texts: MetadataFields) => isMetadataReady(ownTexts(texts), 1);
+const hasAllTexts = (texts: MetadataFields) => hasForeignTexts(texts) || isMetadataReady(ownTexts(texts), 1);
 
 function identityOf({ dev, ino, birthtimeMs, mtimeMs, size }: Stats): string {
   return `${dev}:${ino}:${birthtimeMs || mtimeMs}:${size}`;

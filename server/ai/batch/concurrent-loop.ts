@@ -64,7 +64,9 @@ export async function recognizeBatchConcurrent(
       try {
         return tally.complete(filePath, await ask(filePath, endpoint));
       } catch (error) {
-        const loss = await storageLoss(error, filePath);
+        // A silent drive would hold up the stop, and the place of a deleted photo may be empty.
+        const isOver = signal.aborted || hasLeft(BATCH_HOLDER, filePath);
+        const loss = isOver ? undefined : await storageLoss(error, filePath);
         if (signal.aborted) return;
         if (loss) {
           lastRefusal = loss;

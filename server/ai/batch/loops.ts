@@ -81,6 +81,8 @@ async function recognizeInTurn(
       return 'next';
     } catch (err) {
       if (signal.aborted) return 'stopped';
+      // It has shared a run that was stopped before.
+      if ((err as Error).name === 'AbortError') return 'retry';
       const message = errorText(err);
       debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
       const isMoving = isHeld(place);

@@ -82,5 +82,5 @@ export function describeStep({ provider, config }: ConfiguredStep): string {
 }
 
 export function describeReply({ title, keywords, category = 'none' }: ParsedReply): string {
-  return `title="${title.slice(0, 60)}", kw=${keywords.length}, cat=${category}`;
+  return `title=${title.length}ch, kw=${keywords.length}, cat=${category}`;
 }

@@ -80,7 +80,7 @@ export async function recognizeImage(
     formatFolderContext(hints),
     mediaType === 'video' ? shotSpeedOf(filePath) : null,
   );
-  if (context) note(name, `folder context: ${context.slice(0, 200)}`);
+  if (context) note(name, `folder context: ${context.length} chars`);
 
   const debug: AiDebugLog = {};
   const inquiry: Inquiry = { name, mediaType, imageBase64, context, vision, tunables, signal, debug };
@@ -94,7 +94,7 @@ export async function recognizeImage(
   checkStop(signal);
   const { title, description, keywords } = await applyPrefixes(result, filePath, hints);
 
-  const outcome = `title="${title.slice(0, 50)}", desc=${description.length}ch, kw=${keywords.length}, cat=${category}`;
+  const outcome = `title=${title.length}ch, desc=${description.length}ch, kw=${keywords.length}, cat=${category}`;
   debugLog('ai', `[recognizeImage] DONE ${name} (${Date.now() - started}ms) — ${outcome}`);
   return { ...result, reply };
 }

@@ -4,9 +4,11 @@ import {
   readFileSync,
   readlinkSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -38,6 +40,8 @@ import { addWorkspace } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { pinnedOllamaBinaryPath, pinnedOllamaDir } from '../ollama/runtime';
 import { recognizeAndSaveOnce } from './save';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let model: ModelServer;
 let folder: string;
@@ -256,8 +260,12 @@ describe('saving', () => {
     },
   );
 
-  it('asks nothing for a photo that brings all its texts along', async () => {
-    storeSettings({ readyMinKeywords: '3' });
+  it.each<Record<string, string>>([
+    { readyMinKeywords: '3' },
+    // It has as many keywords as the model may give.
+    { readyMinKeywords: '20', aiKeywordsMax: '3' },
+  ])('asks nothing for a photo that brings all its texts along: %j', async (settings) => {
+    storeSettings(settings);
     const texts = [`-XMP:Title=${MINE.title}`, `-XMP:Description=${MINE.description}`];
     const file = await photo('a.jpg', ...texts, ...MINE.keywords.map((word) => `-XMP:Subject=${word}`));
     expect(await recognizeAndSaveOnce(file, { onlyMissing: true })).toEqual(MINE);
@@ -289,6 +297,43 @@ describe('saving', () => {
     const description = expect.stringMatching(/: Prefix Boats at rest$/);
     expect(getEditableMetadata(untitled)).toMatchObject({ title: '', description });
   });
+
+  it.each([
+    ['Mine', FOUND.description],
+    ['黃昏的港口', ''],
+  ])(
+    'ends at a stop while a drive is silent, and later adds what is missing, for one answer: %s',
+    async (title, description) => {
+      const file = await photo();
+      await patchMetadata([file], { title: 'Old' });
+      let wake = () => {};
+      const silence = new Promise<void>((resolve) => {
+        wake = resolve;
+      });
+      const isAsked = new Promise<void>((resolve) => {
+        model.state.fault = () => {
+          vi.mocked(stat).mockImplementationOnce(async (path) => {
+            resolve();
+            await silence;
+            return statSync(path);
+          });
+          return undefined;
+        };
+      });
+      const stop = new AbortController();
+      const stopped = recognizeAndSaveOnce(file, { signal: stop.signal });
+      await isAsked;
+      stop.abort();
+      await expect(stopped).rejects.toThrow('aborted');
+
+      await patchMetadata([file], { title });
+      const joined = recognizeAndSaveOnce(file);
+      wake();
+      await joined.catch(() => {});
+      expect(getEditableMetadata(file)).toMatchObject({ title, description });
+      expect(prompts()).toHaveLength(1);
+    },
+  );
 
   it('stores nothing after a stop, while the folder moves, or when the file has gone', async () => {
     const file = await photo();

@@ -6,13 +6,13 @@ import { isMetadataReady } from '../../../common/library/metadata-text';
 import type { ImageMetadata, IndexedMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
 import { createFlights } from '../../lib/turns/one-flight';
-import { within } from '../../lib/waits';
+import { within, withinAfterStop } from '../../lib/waits';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
-import { hasTexts, ownTexts } from '../../services/metadata/own-texts';
+import { hasForeignTexts, hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
@@ -37,12 +37,23 @@ const unseen = new Set<number | undefined>();
 
 const flights = createFlights<AiRecognitionResult>();
 
-/** The door for all callers. Whoever asks for a file that is in work shares that run, with its options and its stop. */
-export function recognizeAndSaveOnce(
+/** For texts that the model has given. Their drive may not answer for hours. */
+const LAST_TEXTS_MS = 3000;
+
+/**
+ * The door for all callers. Whoever asks for a file that is in work shares that run, with its options and its stop. One
+ * that is given up after a stop goes on by itself when its drive answers, and is shared until then.
+ */
+export async function recognizeAndSaveOnce(
   filePath: string,
   { keywordsOverride, ...options }: SaveOptions = {},
 ): Promise<AiRecognitionResult> {
-  return flights.join(filePath.toLowerCase(), () => recognizeAndSave(filePath, keywordsOverride, options));
+  const run = flights.join(filePath.toLowerCase(), () =>
+    recognizeAndSave(filePath, keywordsOverride, options),
+  );
+  const saved = await withinAfterStop(LAST_TEXTS_MS, run, options.signal);
+  if (saved.outcome !== 'done') throw abortError();
+  return saved.value;
 }
 
 /** Gives what the model found, which is not quite what is stored: the user's own categories win. */
@@ -53,7 +64,7 @@ async function recognizeAndSave(
 ): Promise<AiRecognitionResult> {
   const name = basename(filePath);
   const override =
-    keywordsOverride === undefined ? '' : ` (keywordsOverride: "${keywordsOverride.slice(0, 60)}")`;
+    keywordsOverride === undefined ? '' : ` (keywordsOverride: ${keywordsOverride.length} chars)`;
   log(`START ${name}${override}`);
   checkStop(signal);
   const holder = Symbol(name);
@@ -65,7 +76,9 @@ async function recognizeAndSave(
     const read = await within(Infinity, readKnown(filePath), signal);
     if (read.outcome !== 'done') throw abortError();
     const before = read.value;
-    if (onlyMissing && isMetadataReady(ownTexts(before), resolveReadyMinKeywords())) {
+    // To a list that is as long as the model may make it, nothing could be added.
+    const enough = Math.min(resolveReadyMinKeywords(), readTunables().maxKeywords);
+    if (onlyMissing && isMetadataReady(ownTexts(before), enough)) {
       log(`${name} — nothing is missing`);
       const { title, description, keywords } = before;
       return { title, description, keywords };
@@ -78,7 +91,7 @@ async function recognizeAndSave(
 
     const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
     const { reply, ...result } = await recognizeImage(filePath, options);
-    const kept = await store(holder, filePath, result, reply, onlyMissing);
+    const kept = await store(holder, filePath, result, reply, onlyMissing, signal);
     unseen.delete(before.number);
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
@@ -103,6 +116,7 @@ async function store(
   result: AiRecognitionResult,
   reply: Texts,
   onlyMissing?: boolean,
+  signal?: AbortSignal,
 ): Promise<Partial<Texts>> {
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
@@ -112,8 +126,11 @@ async function store(
   failIfLeft(holder, filePath);
   const current = getEditableMetadata(filePath);
   if (!current) throw new Error(`${basename(filePath)} cannot be read, so nothing was changed`);
+  // Since the stop, somebody may have written what the model was to write.
+  const isLate = signal?.aborted;
+  if (isLate && hasForeignTexts(current)) throw abortError();
   const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
-  const kept = keptTexts(current, result, reply, onlyMissing ? ownTexts(current) : NO_TEXTS);
+  const kept = keptTexts(current, result, reply, onlyMissing || isLate ? ownTexts(current) : NO_TEXTS);
   const metadata = { ...withResult(current, result), ...kept, editorial, aiGenerated, illustration };
   saveForFiles([{ filePath, mtime, metadata }]);
   return kept;

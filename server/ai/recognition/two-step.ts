@@ -85,7 +85,7 @@ async function extract(
       debug.extractResponse = reply;
       return parsed;
     }
-    note(name, `EXTRACT parse failed (attempt ${attempt}/${attempts}), raw=${reply.slice(0, 120)}…`);
+    note(name, `EXTRACT parse failed (attempt ${attempt}/${attempts}), ${reply.length} chars`);
     debug.extractRetries = [...(debug.extractRetries ?? []), reply];
   }
   noteFailure(name, `EXTRACT FAILED: no valid JSON after ${attempts} attempts`);

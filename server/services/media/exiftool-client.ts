@@ -17,7 +17,10 @@ const load = () => createRequire(import.meta.url)('exiftool-vendored') as typeof
 
 let client: ExifTool | undefined;
 let isRetired = false;
-let maxProcs = Math.max(1, Math.floor(availableParallelism() / 4));
+/** Each may take half a minute on a drive that sleeps. So they leave one process to all other work. */
+export const MOST_RAW_PREVIEWS = Math.max(1, Math.floor(availableParallelism() / 4));
+
+let maxProcs = MOST_RAW_PREVIEWS + 1;
 let isOneOfSeveral = false;
 
 export function getExifTool(): ExifTool {

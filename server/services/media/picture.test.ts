@@ -1,9 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, it } from 'vitest';
-import { getExifTool, shutdownExifTool } from './exiftool-client';
+import { getExifTool, MOST_RAW_PREVIEWS, shutdownExifTool } from './exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
 import { renderPicture } from './picture';
 
@@ -111,6 +112,25 @@ it('gets a large preview in one piece: with each, the client of ExifTool looks t
     [expect.any(Number)],
   ]);
 });
+
+it.runIf(process.platform !== 'win32')(
+  'texts are written while a drive gives nothing of its raw files',
+  async () => {
+    const asleep = Array.from({ length: MOST_RAW_PREVIEWS + 1 }, (_, at) => join(folder, `asleep${at}.nef`));
+    // Whoever opens one waits until somebody writes there.
+    execFileSync('mkfifo', asleep);
+    const drawn = Promise.allSettled(asleep.map(render));
+    const photo = join(folder, 'photo.png');
+    await drawing().toFile(photo);
+    await getExifTool().write(photo, { Title: 'Harbour' }, ['-overwrite_original']);
+    expect(await getExifTool().read(photo)).toMatchObject({ Title: 'Harbour' });
+    for (const path of asleep) rmSync(path);
+    await shutdownExifTool();
+    await drawn;
+  },
+  // ExifTool gives up after 30 seconds.
+  25_000,
+);
 
 it.each([
   ['jpg', 'jpeg'],

@@ -35,6 +35,11 @@ export function ownTexts({ title, description, keywords }: MetadataFields): Meta
   return hasTexts(own) ? own : { title: '', description: '', keywords: [] };
 }
 
+/** Whether somebody has written something that counts for nothing with the agencies, and may still want it. */
+export function hasForeignTexts({ title, description, keywords }: MetadataFields): boolean {
+  return [title, description, ...keywords].some((text) => FOREIGN.test(text));
+}
+
 function isWritten(text: string): boolean {
   return !FOREIGN.test(text) && !isAutomatic(text);
 }

@@ -1,6 +1,7 @@
 import { errorText } from '../../../lib/error-text';
 import { within } from '../../../lib/waits';
 import { pathExists } from '../../../services/library/files/file-transfer';
+import { findVanished } from '../../../services/library/watch/file-changes';
 import { checkSourceFor, SOURCE_UNAVAILABLE_MESSAGE } from '../../../services/sources/source-probe';
 
 const LOOK_LIMIT_MS = 3000;
@@ -21,6 +22,8 @@ export async function isThere(filePath: string): Promise<boolean | undefined> {
 export async function storageLoss(error: unknown, filePath: string): Promise<string | undefined> {
   if (LOST.test(String((error as NodeJS.ErrnoException | null)?.code))) return errorText(error);
   if (await isThere(filePath)) return undefined;
-  const check = await checkSourceFor(filePath, { fresh: true });
+  // The place of a drive that was mounted by hand stays, and is empty. So is a folder whose last photo was deleted.
+  const wasDeleted = (await findVanished([filePath])).length > 0;
+  const check = await checkSourceFor(filePath, { fresh: true, emptyIsAway: !wasDeleted });
   return check && check.state !== 'ok' ? `${SOURCE_UNAVAILABLE_MESSAGE}: ${check.root}` : undefined;
 }

@@ -330,8 +330,8 @@ it('replaces what a broken upload has left under the name of a deleted clip', as
 
 it('sends no clip that is still being copied in', async () => {
   const { server, start, ended } = await destination('ftp');
-  const files = clips('whole.mov', 'coming.mov', 'empty.mov');
-  writeFileSync(at('empty.mov'), '');
+  const files = clips('whole.mov', 'coming.mov', 'empty.mov', 'empty.png');
+  for (const name of files.slice(2)) writeFileSync(at(name), '');
   const copying = setInterval(() => appendFileSync(at('coming.mov'), 'more'), 50);
   onTestFinished(() => clearInterval(copying));
   await start(files);
@@ -343,6 +343,7 @@ it('sends no clip that is still being copied in', async () => {
     { name: 'whole.mov', ok: true },
     expect.objectContaining({ name: 'coming.mov', detail }),
     expect.objectContaining({ name: 'empty.mov', detail }),
+    expect.objectContaining({ name: 'empty.png', detail }),
   ]);
   expect(readdirSync(server.root)).toEqual(['whole.mov']);
 });

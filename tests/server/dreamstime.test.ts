@@ -194,6 +194,33 @@ describe('a run', () => {
     expect(titleAtAgency('marked.jpg')).toBe('Another photo');
   });
 
+  it("keeps a new clip's title from one of its name that may wait there, until Apply CSV or the next day", async () => {
+    const card = ['C0001.MP4'];
+    for (const name of ['Old', 'First', 'Second', 'Later'])
+      rememberTitle(write(join(makeFolder(name), 'C0001.MP4')), name);
+    const send = async (name: string, more = {}) => (await run(card, { folder: at(name), ...more })).last;
+    const message = expect.stringContaining('another file of this name may wait on Dreamstime: submit or');
+
+    const mark = { agency: 'dreamstime', action: 'mark', files: [at('Old', 'C0001.MP4')] };
+    await post('/api/untracked-uploads/files', mark);
+    expect((await send('First')).outcome).toBe('ok');
+    const renames = [{ oldPath: at('First', 'C0001.MP4'), newName: 'harbour.mp4' }];
+    expect(await post('/api/files/rename', { renames })).toMatchObject([200, { errors: [] }]);
+    for (const sent of [card, []])
+      expect(await send('Second')).toMatchObject({
+        outcome: 'warning',
+        message,
+        dreamstime: { sent, csvs: [] },
+      });
+    expect(titleAtAgency('C0001.MP4')).toBe('First');
+    await send('Second', { mode: 'apply-only' });
+    expect(titleAtAgency('C0001.MP4')).toBe('Second');
+
+    vi.setSystemTime(Date.now() + 13 * 3_600_000);
+    expect((await send('Later')).outcome).toBe('ok');
+    expect(await send('Second')).toMatchObject({ message, dreamstime: { csvs: [] } });
+  });
+
   it('leaves out a clip that is still being copied in', async () => {
     pauses.during = (count) => count === 1 && appendFileSync(at('coming.mp4'), 'more');
     const { events, summary } = await run(titled('coming.mp4', 'whole.mp4'));

@@ -46,7 +46,7 @@ export async function csvPhase(names: readonly string[], run: RunContext): Promi
     holder: 'dreamstime',
   });
   summary.builderWarnings = built.warnings;
-  summary.builderSkipped = built.skipped.map(({ path, reason }) => ({ name: basename(path), reason }));
+  summary.builderSkipped.push(...built.skipped.map(({ path, reason }) => ({ name: basename(path), reason })));
   for (const { path } of built.skipped) titled.delete(path);
 
   // One after the other: two never stand in "/" together.

@@ -1,7 +1,11 @@
+import { resolve } from 'node:path';
 import { DREAMSTIME_PROGRESS_CODES } from '../../../common/agencies/deliveries/dreamstime';
 import type { UntrackedRunRequest } from '../../../common/agencies/deliveries/untracked';
+import { groupBy } from '../../../common/group-by';
+import { pathKey } from '../../lib/path-key';
 import { namesAt, recordProvenUploads, uploadsTo } from '../../services/status-controller/upload-records';
 import { getDb } from '../../services/storage/database';
+import { placeNow } from '../../services/storage/moved-files';
 import { countOf, type Emit, emitError } from '../core/run-voice';
 import { leaveOutUnsupported, MARKED_REASON } from '../core/untracked/files';
 import { emitCode, emitOutcome, logLists, minutesAndSeconds } from '../core/untracked/voice';
@@ -16,6 +20,11 @@ import { buildDreamstimeResult, emptyDreamstimeSummary } from './summary';
 import { runTransferPhase } from './transfer-phase';
 
 const UNSUPPORTED_REASON = 'Dreamstime does not accept this file type here';
+const NAMESAKE_REASON =
+  'another file of this name may wait on Dreamstime: submit or delete that one first, then press Apply CSV';
+
+/** Who sends a folder each day has mostly submitted the last one by then. */
+const NAMESAKE_WAITS_MS = 12 * 3_600_000;
 
 /**
  * Sends the files, waits until Dreamstime has taken them in, and only then delivers their CSV: one that comes
@@ -64,11 +73,11 @@ export async function runDreamstimePipeline(
     summary.alreadyInFtp = transfer.inFlight;
     summary.failed = transfer.failed;
     summary.notSent = transfer.notSent;
-    // The CSV goes by name, and would fill the item of another folder's file that was sent under it.
-    const uploads = uploadsTo(getDb(), 'dreamstime');
-    const isOnlyOne = (name: string) =>
-      sentAs(name) === name && uploads.filter((upload) => upload.sentAs === name).length === 1;
-    awaited = [...transfer.sent, ...transfer.inFlight, ...summary.markedUploaded.filter(isOnlyOne)];
+    const marked = summary.markedUploaded.filter((name) => sentAs(name) === name);
+    const there = [...transfer.sent, ...transfer.inFlight, ...marked];
+    const held = new Set(there.filter(namesakesSeenFrom(folder)));
+    summary.builderSkipped = [...held].map((name) => ({ name, reason: NAMESAKE_REASON }));
+    awaited = there.filter((name) => !held.has(name));
     ({ transferredAt, doubtful } = transfer);
   }
   if (awaited.length === 0 || signal.aborted) return finish(run, doubtful);
@@ -92,6 +101,20 @@ export async function runDreamstimePipeline(
     });
   }
   finish(run, doubtful);
+}
+
+/** Tells whether a CSV row, which goes by name, might fill the item of another file than the folder's `name`. */
+function namesakesSeenFrom(folder: string): (name: string) => boolean {
+  const uploads = new Map(groupBy(uploadsTo(getDb(), 'dreamstime'), ({ sentAs }) => sentAs));
+  const recently = Date.now() - NAMESAKE_WAITS_MS;
+  return (name) => {
+    const ownPath = pathKey(placeNow('dreamstime', resolve(folder, name)));
+    const sameName = uploads.get(name) ?? [];
+    const own = sameName.find(({ path }) => pathKey(path) === ownPath);
+    const since = Math.min(recently, own?.uploadedAt ?? recently);
+    // The user marks what was mostly submitted long ago.
+    return sameName.some((other) => other !== own && other.source === 'run' && other.uploadedAt > since);
+  };
 }
 
 function emitIngest(emit: Emit, { remaining: count, total, elapsedSec }: IngestProgress): void {

@@ -107,7 +107,8 @@ describe('metadata', () => {
       { id: 1, file_name: 'quay.JPG', submittable: false, errors },
       { id: 2, file_name: 'other.jpg', submittable: false, errors },
     ];
-    const lacking = "country_of_shoot can't be blank, headline can't be blank";
+    const lacking =
+      "country_of_shoot can't be blank (enter a Country for it, or a Default Country in Settings → General), headline can't be blank";
     expect([...missingFields(rows, { entries })]).toEqual([['/s/Quay.jpg', lacking]]);
     expect(missingFields([{ ...rows[0]!, submittable: true }], { entries }).size).toBe(0);
   });

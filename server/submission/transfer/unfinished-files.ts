@@ -1,11 +1,13 @@
 import { stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
+import { getMediaType } from '../../../common/library/media-types';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { sleep } from '../../lib/waits';
 import { isHalfPhoto } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { isVideoFile } from '../../services/sources/scanner';
 
-export const UNFINISHED_TEXT = 'the file is still being copied or written. Send it again when that is done';
+export const UNFINISHED_TEXT =
+  'the file is still being copied or written, or it is damaged. Send it again when it is whole';
 
 /** Longer than a copy pauses between two writes. */
 const LOOK_AGAIN_MS = 300;
@@ -23,10 +25,17 @@ export async function findUnfinished(folder: string, names: readonly string[]): 
 async function findHalfPhotos(folder: string, names: readonly string[]): Promise<string[]> {
   const found: string[] = [];
   await inParallel(names, FILES_AT_ONCE, async (name) => {
+    const path = join(folder, name);
     // What cannot be read is told of by the upload.
-    if (await isHalfPhoto(join(folder, name)).catch(() => false)) found.push(name);
+    if ((await isHalfPhoto(path).catch(() => false)) || (await isEmptyPhoto(path))) found.push(name);
   });
   return found;
+}
+
+/** However old it is: an agency that tells nothing back would not say that it got no picture. */
+async function isEmptyPhoto(path: string): Promise<boolean> {
+  const type = getMediaType(extname(path));
+  return (type === 'photo' || type === 'raw') && (await look(path))?.size === 0;
 }
 
 async function findUnfinishedClips(folder: string, names: readonly string[]): Promise<string[]> {

@@ -91,7 +91,7 @@ async function meet<K extends Kind>(kind: K) {
 describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (kind) => {
   it('delivers every byte, with one login for each worker, and leaves no connection open', async () => {
     const { server, upload, isWhole } = await meet(kind);
-    const paths = makeFiles({ 'clip.mov': 20_000_001, 'empty.png': 0, '海 é 1.jpg': 31 * 1024, 'b.jpg': 5 });
+    const paths = makeFiles({ 'clip.mov': 20_000_001, empty: 0, '海 é 1.jpg': 31 * 1024, 'b.jpg': 5 });
     const result = await upload(paths, { concurrency: 2 });
     expect(result).toEqual({
       succeeded: expect.any(Array),

@@ -125,6 +125,7 @@ describe('Stop', () => {
     adobe.sftp.faults.store['a.jpg'] = ['hold'];
     const { said } = await stoppedWhen(() => adobe.sftp.seen('held').length);
     expect(said).toContain("a.jpg was cut off — its partial copy was deleted from Adobe's SFTP");
+    expect(said).toMatch(/What was cut off can be sent again from \d\d:\d\d on$/m);
     expect(readdirSync(adobe.sftp.root)).toEqual([]);
     const failed_files = JSON.stringify([at('a.jpg')]);
     expect(history()).toMatchObject([{ error: 'Aborted', failed_files, failure_reasons: null }]);

@@ -1,12 +1,20 @@
 /* How the bytes get to Adobe: by SFTP, or through the portal's own file chooser. */
 import { basename } from 'node:path';
+import type { CutFile } from '../../../../common/agencies/deliveries/destinations';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
+import { clockTime } from '../../../../common/local-time';
 import { withoutUpdates } from '../../../services/metadata/embedded/file-updates';
 import { getSetting, wordMissing } from '../../../services/storage/settings';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { notUploadedText, type OnLeftOut, stillThere } from '../../core/files/gone-files';
 import { emitBrowser, emitFile, emitNews, emitStage, emitUploadCounts } from '../../core/run-voice';
-import { overdueAmong, recordLeaving, settle } from '../../core/same-name/portal-session-memory';
+import {
+  isRemembered,
+  overdueAmong,
+  recordLeaving,
+  rememberedUntil,
+  settle,
+} from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { ADOBE_SFTP_CONFIG, uploadViaSftp } from '../../transfer/sftp/sftp-uploader';
 import { adobeSftpConnectFailure, neverConnected } from '../../transfer/transfer-login-errors';
@@ -157,13 +165,24 @@ async function bySftp(
     signal,
     holder: 'adobe',
   });
-  for (const line of adobeSftpStopLines(result.cut ?? [])) {
+  const cut = result.cut ?? [];
+  for (const line of [...adobeSftpStopLines(cut), ...sendableLine(cut)]) {
     emitStage(emit, 'uploading', line);
     log(line);
   }
   if (neverConnected(result, { attempted: paths.length, aborted: signal.aborted }))
     throw new Error(adobeSftpConnectFailure(result.connectError));
   return result.succeeded;
+}
+
+/** The next run waits for parts that may still turn up under their names. */
+function sendableLine(cut: readonly CutFile[]): string[] {
+  const awaited = cut.filter(({ name }) => isRemembered('adobe', name));
+  const last = awaited
+    .flatMap(({ name }) => rememberedUntil('adobe', name) ?? [])
+    .sort()
+    .at(-1);
+  return last ? [`What was cut off can be sent again from ${clockTime(new Date(last)).slice(0, 5)} on`] : [];
 }
 
 function wholeSetting(key: string): number | undefined {

@@ -73,14 +73,14 @@ export function isRemembered(agency: string, name: string, keyOf: NameKeyOf = sa
   return record !== undefined && Date.now() - record.at < LATE_ARRIVAL_WINDOW_MS;
 }
 
-/** When a remembered name may be sent again, at the latest. */
+/** When a remembered name may be sent again, at the latest. A whole minute, since it is told without the seconds. */
 export function rememberedUntil(
   agency: string,
   name: string,
   keyOf: NameKeyOf = sameNameKey,
 ): string | undefined {
   const record = memoryOf(agency).inFlight.get(keyOf(name));
-  return record && new Date(record.at + LATE_ARRIVAL_WINDOW_MS).toISOString();
+  return record && new Date(Math.ceil((record.at + LATE_ARRIVAL_WINDOW_MS) / 60_000) * 60_000).toISOString();
 }
 
 export function recordAccepted(

@@ -41,10 +41,7 @@ export async function readSizes(
   for (const name of names) {
     try {
       if (unfinished.has(name)) throw new Error(UNFINISHED_TEXT);
-      const size = await localFileSize(resolve(folder, name));
-      // An agency that tells nothing back would not say that it got no picture.
-      if (size === 0) throw new Error('it is empty');
-      sizes.set(name, size);
+      sizes.set(name, await localFileSize(resolve(folder, name)));
     } catch (error) {
       onUnreadable(name, error);
     }

@@ -58,6 +58,9 @@ function errorsOf({ errors }: GettyContribution): string[] {
   });
 }
 
+const NO_COUNTRY = "country_of_shoot can't be blank";
+const COUNTRY_ADVICE = `${NO_COUNTRY} (enter a Country for it, or a Default Country in Settings → General)`;
+
 /** By path, for the user to read beside the file that did not go. */
 export function missingFields(
   rows: readonly GettyContribution[],
@@ -66,7 +69,8 @@ export function missingFields(
   return new Map(
     rows.filter(hasErrors).flatMap((row) => {
       const entry = entryNamed(chunk, row.file_name ?? '');
-      return entry ? [[entry.absPath, errorsOf(row).join(', ')] as const] : [];
+      const errors = errorsOf(row).join(', ').replace(NO_COUNTRY, COUNTRY_ADVICE);
+      return entry ? [[entry.absPath, errors] as const] : [];
     }),
   );
 }

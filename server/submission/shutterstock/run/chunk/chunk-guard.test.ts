@@ -159,9 +159,11 @@ async function prepareChunks(names: string[], list: () => AwaitingRead, openKeys
 }
 
 it.each([
-  ['its upload', undefined, 15],
+  ['its upload', undefined, 16],
   ['a later click', 17, 17],
 ])('tells from when a name can be sent that may still arrive, by %s', async (_, toldAfter, minutes) => {
+  // The minute is told without its seconds.
+  vi.advanceTimersByTime(1000);
   recordUploading('photo', `/p/${NAME}`);
   const told = toldAfter && new Date(clock + toldAfter * MINUTE).toISOString();
   const openKeys = new Map(told ? [[shutterstockNameKey(NAME), told]] : []);

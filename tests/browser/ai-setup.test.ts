@@ -53,4 +53,13 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
     labels,
     models.state.models.map((model) => `gpt-4o → ${model}`),
   );
+
+  // The wheel scrolls, also over the number that was typed last.
+  await element('spinbutton', 'Keywords Min').fill('40');
+  const field = (await page.$('[aria-label="Keywords Min"]'))!;
+  const { y } = (await field.boundingBox())!;
+  await field.click();
+  await page.mouse.wheel({ deltaY: 100 });
+  const text = () => field.evaluate((input) => (input as unknown as { value: string }).value);
+  await shows(async () => [await text(), (await field.boundingBox())!.y < y], ['40', true]);
 });

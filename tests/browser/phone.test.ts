@@ -202,8 +202,6 @@ it('a selection outlives the file picker, and is downloaded, marked, moved and d
   await tap('Download');
   await until(() => expect(readdirSync(downloadPath).sort()).toEqual(['a.jpg', 'b.jpg']));
 
-  // As late as somebody taps who has seen the downloads come.
-  await setTimeout(1000);
   await tap('Tools');
   await tap('MS Status ›');
   await page.locator('fieldset[aria-label="Adobe"] button').click();
@@ -272,6 +270,30 @@ it('after a new password it signs in where it stands, and what was typed gets th
   }
   await page.goBack();
   await element('button', 'Go home').wait();
+}, 240_000);
+
+it('a finger that scrolls the settings changes none of them', async () => {
+  await openOnPhone();
+  for (const name of ['Settings', 'Submission']) await tap(name);
+  const stored = () => page.evaluate('fetch("/api/settings").then((answer) => answer.json())');
+  const before = (await stored()) as object;
+  await page.waitForSelector('.slider');
+  // The last ones stand where the page ends, and scrolls no further.
+  const sliders = await page.$$('.slider');
+  const draw = async (at: number, aside: number, up: number) => {
+    await sliders[at]!.scrollIntoView();
+    const { x, y, width, height } = (await sliders[at]!.boundingBox())!;
+    const [startX, startY] = [x + width / 2, y + height / 2];
+    await page.touchscreen.touchStart(startX, startY);
+    for (const part of [0.1, 0.5, 1])
+      await page.touchscreen.touchMove(startX + aside * part, startY - up * part);
+    // Else the page scrolls on.
+    await setTimeout(100);
+    await page.touchscreen.touchEnd();
+  };
+  for (const at of sliders.keys()) await draw(at, 40, 200);
+  await draw(0, 200, 40);
+  await until(async () => expect(await stored()).toEqual({ ...before, readyMinKeywords: '60' }));
 }, 240_000);
 
 it('a message leaves the buttons of a page free that lies over the screen', async () => {

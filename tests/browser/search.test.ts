@@ -62,6 +62,13 @@ it('finds files of all folders and narrows them to some', async () => {
   await element('menuitem', 'Open in Workspace').click();
   await shows(files, ['fox.jpg', 'peak-1.jpg', 'peak-2.jpg']);
 
+  // Who comes back to the open folder finds there what was chosen.
+  await tile('Alps', 'fox').click();
+  await searchInTitleBar('peak');
+  await folderRow('Alps').click({ button: 'right' });
+  await element('menuitem', 'Open in Workspace').click();
+  await shows(() => textsOf('[aria-selected="true"] > .tile-name'), ['fox.jpg']);
+
   // What narrows the folder does not hide what is found elsewhere.
   await page.locator('[placeholder="Search & Replace"]').fill('fox');
   await shows(files, ['fox.jpg']);

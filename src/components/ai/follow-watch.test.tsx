@@ -49,8 +49,9 @@ afterEach(() => {
 
 it('goes along to each folder once', async () => {
   const seen: (string | null)[] = [];
-  for (const folder of ['/Lib/A', '/Lib/A', '/Lib/B', '/Lib/A']) seen.push(await openAfter(folder));
-  expect(seen).toEqual(['/Lib/A', '/Lib/A', '/Lib/B', '/Lib/B']);
+  const folders = ['/Lib/A', '/Lib/A', '/Lib/A/.deleted', '/Lib/.deleted-7/C', '/Lib/B', '/Lib/A'];
+  for (const folder of folders) seen.push(await openAfter(folder));
+  expect(seen).toEqual(['/Lib/A', '/Lib/A', '/Lib/A', '/Lib/A', '/Lib/B', '/Lib/B']);
 });
 
 it('leaves a user alone who has gone elsewhere, until Auto is switched on anew', async () => {

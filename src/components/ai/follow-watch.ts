@@ -1,5 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
+import { pathBeforeDeletion } from '../../../common/paths';
 import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
 import { useWorkspaces } from '../../lib/folders/workspaces';
 import { isDialogOpen } from '../../lib/shell/dialogs';
@@ -51,6 +52,8 @@ const isAtWork = () =>
  * until the next new one.
  */
 function showWatchedFile(path: string, roots: readonly string[]): void {
+  // It was deleted while it waited.
+  if (pathBeforeDeletion(path) !== path) return;
   const { session } = watchStore.get();
   if (trail.session !== session) trail = { session, folders: [], isLeft: false };
   const { selectedFolder, groupFolders, selection } = screen.get();

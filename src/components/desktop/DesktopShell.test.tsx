@@ -12,7 +12,7 @@ import { askForHints, generateWithHints, hints } from '../ai/entry-points';
 import { openLeftTab } from '../workspace/library/search-tab';
 import { openFolder } from '../workspace/state/navigation';
 import { screen, startState } from '../workspace/state/screen-state';
-import { getFilesInView, getTargetFiles } from '../workspace/state/selection';
+import { getFilesInView, getTargetFiles, selectAnew } from '../workspace/state/selection';
 
 let names: string[];
 
@@ -63,6 +63,12 @@ it('acts on the results while they are shown, and on no file behind the releases
   expect(getFilesInView()).toEqual([]);
   act(() => openLeftTab('memo'));
   await canDescribe(2);
+  act(() => selectAnew(['/p/a.jpg']));
+  await canDescribe(1);
+  act(() => openLeftTab('search'));
+  await canDescribe(0);
+  act(() => openLeftTab('memo'));
+  await canDescribe(1);
 });
 
 it('keeps the file that is being edited, locked, while its drive is away, and not when its folder is gone', async () => {

@@ -5,7 +5,7 @@ import {
   Slider as RadixSlider,
   Switch as RadixSwitch,
 } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import { type PointerEvent, type ReactElement, type ReactNode, useRef } from 'react';
 import { cn } from './cn';
 
 interface OnOffProps {
@@ -140,6 +140,19 @@ export interface SliderProps {
   className?: string;
 }
 
+/** How far a finger moves that only taps. */
+const TAP_PX = 10;
+
+interface Press {
+  x: number;
+  y: number;
+  /** The value before its first change. */
+  before?: number;
+  /** The finger went up or down first. The browser takes it only where the page can still scroll that way. */
+  isScroll?: boolean;
+}
+
+/** Up and down belongs to the page: who scrolls with a finger that begins here changes nothing. */
 export function Slider({
   value,
   onValueChange,
@@ -151,11 +164,38 @@ export function Slider({
   disabled,
   className,
 }: SliderProps): ReactElement {
+  /** The page may not have drawn the last change yet, so `value` cannot tell what was there before. */
+  const press = useRef<Press>({ x: 0, y: 0 });
+  const goBackAfterScroll = (event: PointerEvent) => {
+    const { before, isScroll } = press.current;
+    // A mouse may have been pressed elsewhere, long after that finger.
+    const wasScroll = event.type === 'pointercancel' || (isScroll && event.pointerType === 'touch');
+    if (before === undefined || !wasScroll) return;
+    // Else Radix would store what the finger has set.
+    event.preventDefault();
+    onValueChange(before);
+    onValueCommit?.(before);
+  };
   return (
     <RadixSlider.Root
       className={cn('slider', className)}
+      style={{ touchAction: 'pan-y' }}
+      onPointerDown={({ clientX: x, clientY: y }) => {
+        press.current = { x, y };
+      }}
+      onPointerMove={({ clientX, clientY }) => {
+        const { x, y } = press.current;
+        const [aside, upOrDown] = [Math.abs(clientX - x), Math.abs(clientY - y)];
+        if (Math.max(aside, upOrDown) > TAP_PX) press.current.isScroll ??= upOrDown > aside;
+      }}
+      onPointerUp={goBackAfterScroll}
+      onPointerCancel={goBackAfterScroll}
       value={[value]}
-      onValueChange={([next]) => next !== undefined && onValueChange(next)}
+      onValueChange={([next]) => {
+        if (next === undefined) return;
+        press.current.before ??= value;
+        onValueChange(next);
+      }}
       onValueCommit={([next]) => next !== undefined && onValueCommit?.(next)}
       min={min}
       max={max}

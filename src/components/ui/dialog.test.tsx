@@ -34,6 +34,43 @@ it.each([
   await waitFor(() => expect(document.activeElement).toBe(button));
 });
 
+it('takes no button press from somebody who types on, but gives them its field', async () => {
+  const onAnswer = vi.fn();
+  const answer = (
+    <button type="button" onClick={onAnswer}>
+      Cancel
+    </button>
+  );
+  const page = (open: number) => (
+    <>
+      <input aria-label="Title" />
+      {[1, 2].map((at) => (
+        <Dialog
+          key={at}
+          open={open >= at}
+          closeButton={false}
+          onClose={() => undefined}
+          title={`Question ${at}`}
+        >
+          {answer}
+        </Dialog>
+      ))}
+      <Dialog open={open === 3} closeButton={false} onClose={() => undefined} title="Sign in">
+        <input aria-label="Password" />
+        {answer}
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(page(0));
+  await userEvent.type(screen.getByLabelText('Title'), 'Harbour');
+  for (const open of [1, 2, 3]) {
+    rerender(page(open));
+    await userEvent.keyboard(' {Enter}');
+  }
+  expect(onAnswer).not.toHaveBeenCalled();
+  expect(document.activeElement).toBe(screen.getByLabelText('Password'));
+});
+
 it.each([
   ['of a mouse', 'mouse', { detail: 2 }, { detail: 1, clientX: 100, clientY: 200 }],
   [
@@ -65,6 +102,32 @@ it.each([
     expect(onPhoto).toHaveBeenCalledOnce();
   },
 );
+
+it('hears a button again at once after a tap elsewhere', () => {
+  const onTools = vi.fn();
+  const page = (isOpen: boolean) => (
+    <>
+      <button type="button" onClick={onTools}>
+        Tools
+      </button>
+      <Dialog open={isOpen} onClose={() => undefined} title="Tools">
+        <button type="button">Download</button>
+      </Dialog>
+    </>
+  );
+  const { rerender } = render(page(false));
+  const tap = (name: string, clientX: number) => {
+    const button = screen.getByText(name, { selector: 'button' });
+    fireEvent.pointerDown(button, { pointerType: 'touch', clientX });
+    fireEvent.click(button, { detail: 1, clientX });
+  };
+  tap('Tools', 100);
+  rerender(page(true));
+  tap('Download', 300);
+  rerender(page(false));
+  tap('Tools', 100);
+  expect(onTools).toHaveBeenCalledTimes(2);
+});
 
 it.each([
   ['mouse', 2],

@@ -96,11 +96,16 @@ export function Dialog({
             keepOpen(event);
           }}
           onOpenAutoFocus={(event) => {
-            focusBefore.current = openerOf(document.activeElement);
+            const focused = document.activeElement;
+            focusBefore.current = openerOf(focused);
             const content = event.currentTarget as HTMLElement;
             // In a dialog that is only read, the cross would show its tooltip to everybody.
             const isOnlyRead = content.querySelector('a[href], button, input, textarea') === cross.current;
-            const target = initialFocus?.current ?? (isOnlyRead ? content : controlBehindList(content));
+            const planned = initialFocus?.current ?? (isOnlyRead ? content : controlBehindList(content));
+            // Who types on would press a button with the next space. A second question finds the focus on the first.
+            const isTyping = focused?.matches('input, textarea, .dialog, .dialog :not(button)');
+            const isButton = (planned ?? content.querySelector(CONTROLS))?.matches('button');
+            const target = isTyping && isButton ? content : planned;
             if (!target) return;
             event.preventDefault();
             target.focus();
@@ -149,6 +154,7 @@ const SAME_PLACE_PX = 40;
 let lastChange = -DOUBLE_CLICK_MS;
 /** Undefined where the mouse came after it. */
 let lastTouch: PointerEvent | undefined;
+let guard = new AbortController();
 window.addEventListener(
   'pointerdown',
   (event) => {
@@ -164,7 +170,10 @@ window.addEventListener(
  */
 export function dropRestOfDoubleClick(): void {
   lastChange = performance.now();
+  // Else the last one would still take a new tap on its button for a second one.
+  guard.abort();
   const rest = new AbortController();
+  guard = rest;
   const first = lastTouch;
   const drop = (event: MouseEvent) => {
     const isSecondTap =
@@ -189,11 +198,12 @@ function openerOf(element: Element | null): Element | null {
   return button ? openerOf(button) : focusedBeforeMenu();
 }
 
+const CONTROLS = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
+
 /** A list takes the focus only to be scrolled; a dialog that begins with one begins at the control behind it. */
 function controlBehindList(content: HTMLElement): HTMLElement | undefined {
-  const controls = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
-  const found = [...content.querySelectorAll<HTMLElement>(`[data-scroll-area][tabindex], ${controls}`)];
-  return found[0]?.matches(controls) ? undefined : found.find((element) => element.matches(controls));
+  const found = [...content.querySelectorAll<HTMLElement>(`[data-scroll-area][tabindex], ${CONTROLS}`)];
+  return found[0]?.matches(CONTROLS) ? undefined : found.find((element) => element.matches(CONTROLS));
 }
 
 /** The part that scrolls when the window is low. */

@@ -1,6 +1,6 @@
 import { Check, ChevronRight } from 'lucide-react';
 import { ContextMenu as RadixContextMenu, DropdownMenu as RadixDropdownMenu } from 'radix-ui';
-import { createContext, type PointerEvent, type ReactElement, type ReactNode, use } from 'react';
+import { createContext, type PointerEvent, type ReactElement, type ReactNode, use, useRef } from 'react';
 import { cn } from './cn';
 import { keepToItself } from './keys';
 import { PageAtRest } from './page-at-rest';
@@ -63,16 +63,32 @@ interface ContextMenuProps {
   children: ReactNode;
 }
 
+/** How far a hand may slip in a right click. */
+const SLIP_PX = 16;
+
 export function ContextMenu({ trigger, disabled, children }: ContextMenuProps): ReactElement {
+  const opened = useRef({ x: 0, y: 0 });
   return (
     <RadixContextMenu.Root>
-      <RadixContextMenu.Trigger asChild disabled={disabled} onPointerDown={leaveLongPressToBrowser}>
+      <RadixContextMenu.Trigger
+        asChild
+        disabled={disabled}
+        onPointerDown={leaveLongPressToBrowser}
+        onContextMenu={({ clientX: x, clientY: y }) => {
+          opened.current = { x, y };
+        }}
+      >
         {trigger}
       </RadixContextMenu.Trigger>
       <RadixContextMenu.Portal>
         <RadixContextMenu.Content
           collisionPadding={8}
           className="floating menu"
+          // Radix takes the release of the press that opened it for a choice, unless its default is prevented.
+          onPointerUpCapture={(event) => {
+            const { x, y } = opened.current;
+            if (Math.hypot(event.clientX - x, event.clientY - y) <= SLIP_PX) event.preventDefault();
+          }}
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >

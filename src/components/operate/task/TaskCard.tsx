@@ -152,8 +152,8 @@ function TaskCardFooter({
           <WithIcons text={t('ai.autoSubmitShort')} />
         </div>
       )}
-      {/* Its room is kept until the last run is over: below it are buttons that somebody may be about to press. */}
-      {task && task.type !== 'ai' && (underWay || task.queued.length > 0) && (
+      {/* Its room is kept, also after the run: below it are buttons that somebody may be about to press. */}
+      {task && task.type !== 'ai' && (
         <div
           className="min-h-(--text-xs--line-height) truncate text-xs text-muted-foreground"
           title={underWay?.stageMessage}

@@ -138,9 +138,9 @@ export function MobileProcessingDialog({
           />
         )}
         {/* Only the history tells why a file has failed. */}
-        {tab !== 'ai' && task && isFinished(task) && task.runCounts?.failed ? (
+        {tab !== 'ai' && !waitsForAi && (!task || (isFinished(task) && task.queued.length === 0)) && (
           <SubmissionHistoryView agency={tab} onNavigateToFolder={panel.onNavigateToFolder} />
-        ) : null}
+        )}
       </DialogBody>
     </Sheet>
   );

@@ -28,6 +28,9 @@ interface KeyBinding {
   handler: (event: KeyboardEvent) => void;
 }
 
+/** Whether the mouse was used after the last Tab. */
+let isMouseInHand = false;
+
 /** Page-wide keys. Whatever lies over the page, or has answered a key itself, keeps its keys. */
 function useKeyBindings(bindings: readonly KeyBinding[]): void {
   const latest = useLatest(bindings);
@@ -41,6 +44,7 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
       isFinished = false;
     };
     const onAnyKey = (event: KeyboardEvent) => {
+      if (event.key === 'Tab') isMouseInHand = false;
       if (!isEditableTarget(event.target)) return;
       // A dialog may take a moment to do what it was told, and who goes on at once does not type on.
       const stays = isFinished && event.target === field && isDialogOpen();
@@ -57,10 +61,14 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
       event.preventDefault();
       binding.handler(event);
     };
+    const onPress = () => {
+      isMouseInHand = true;
+    };
     const listening = new AbortController();
     const { signal } = listening;
     window.addEventListener('focusin', onTurnTo, { signal });
     window.addEventListener('pointerdown', onTurnTo, { signal });
+    window.addEventListener('pointerdown', onPress, { signal, capture: true });
     window.addEventListener('keydown', onAnyKey, { signal, capture: true });
     window.addEventListener('keydown', onKeyDown, { signal });
     return () => listening.abort();
@@ -137,7 +145,7 @@ function screenKeyBindings({
     ...deleteKeys().map((key) => ({ key, handler: onTargets('delete') })),
     { key: 'F2', handler: guarded(renameTargets) },
     { key: 'Escape', allowInInput: true, handler: stepBack },
-    { key: 'Enter', when: ({ target }) => !isPressable(target), handler: openFileInFocus },
+    { key: 'Enter', when: ({ target, repeat }) => !repeat && !isPressable(target), handler: openFileInFocus },
     { key: 'f', withCtrlOrMeta: true, handler: focusSearch },
     { key: '/', handler: focusSearch },
     { key: 'F5', handler: guarded(refreshFolder) },
@@ -166,6 +174,9 @@ const moveActiveFile = guarded((offset: number, extend: boolean) => {
   // One that a search hides is no place to go on from.
   const file = steppedFile(shownFiles ?? [], getFileInFocus(), offset, activeFile ? null : lastPlace);
   if (!file) return;
+  // What was clicked is done with. Who has come to a button by Tab may press it for photo after photo.
+  const focused = document.activeElement;
+  if (isMouseInHand && isPressable(focused)) (focused as HTMLElement).blur();
   if (extend) select(new Set([...selection, file.path]));
   else selectAnew([file.path]);
   screen.set({ activeFile: file });

@@ -150,6 +150,7 @@ export function FileGrid(props: FileGridProps): ReactElement {
         tabIndex={0}
         aria-label={t('grid.imageGallery')}
         aria-multiselectable
+        aria-activedescendant={props.activePath}
         aria-rowcount={rows.length}
         aria-colcount={columns}
         className="file-grid"

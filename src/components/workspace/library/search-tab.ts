@@ -5,18 +5,25 @@ import { notify } from '../../../lib/shell/toast';
 import type { AdvancedSearch } from '../../search/advanced-search';
 import type { LeftTabId } from '../state/panel-tabs';
 import { confirmExitEdit } from '../state/questions';
-import { screen } from '../state/screen-state';
+import { type ScreenState, screen } from '../state/screen-state';
 import { clearSelection } from '../state/selection';
 
 /** How the rest of the screen reaches the search. */
+
+/** In the open folder, when the search came. Forgotten, the next press would mean the whole folder. */
+let chosen: Partial<ScreenState> = {};
 
 /** The search shows its results in place of the open folder's files, which takes them away from under an edit. */
 export function openLeftTab(leftTab: LeftTabId): void {
   const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
   const open = () => {
+    const { selectedFolder, selection, chosenNumbers, activeFile } = screen.get();
     // Neither the details nor a button may speak of files that are out of view, also while the results' code loads.
     if (showsOtherFiles) clearSelection();
     screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null }) });
+    if (!showsOtherFiles) return;
+    if (leftTab === 'search') chosen = { selectedFolder, selection, chosenNumbers, activeFile };
+    else if (chosen.selectedFolder === selectedFolder) screen.set(chosen);
   };
   if (showsOtherFiles) confirmExitEdit(open);
   else open();

@@ -15,6 +15,7 @@ import { confirmExitEdit } from '../state/questions';
 import { screen, setterOf, useScreen } from '../state/screen-state';
 import type { FolderMoveHandle } from '../tree/folder-moves';
 import { useRevealFolder } from '../tree/reveal-folder';
+import { openLeftTab } from './search-tab';
 
 export interface FolderTypes {
   flags: KnownFolderFlags;
@@ -41,7 +42,7 @@ const setActiveTab = setterOf('activeTab');
 const setHiddenGroups = setterOf('hiddenGroups');
 const setExpandedGroups = setterOf('expandedGroups');
 const setExpandedPaths = setterOf('expandedPaths');
-const setLeftTab = setterOf('leftTab');
+const showTree = () => openLeftTab('workspaces');
 
 /** Shows a folder's row in the tree. */
 export function useRevealInTree(
@@ -62,8 +63,7 @@ export function useRevealInTree(
     onHiddenGroupsChange: setHiddenGroups,
     onExpandedGroupsChange: setExpandedGroups,
     setExpandedPaths,
-    leftTab: useScreen('leftTab'),
-    setLeftTab,
+    showTree,
   });
 }
 

@@ -108,11 +108,11 @@ it('turns the order round, or chooses another', async () => {
     await user.click(button(open));
     await user.click(screen.getByRole('menuitem', { name: new RegExp(name) }));
   };
-  await choose('Modified Date', 'Modified Date');
+  await choose('Sort: Modified Date', 'Modified Date');
   expect(onSortDirectionChange.mock.calls).toEqual([['asc']]);
-  await choose('Modified Date', 'Size');
+  await choose('Sort: Modified Date', 'Size');
   change({ sortField: 'random' });
-  await choose('Random', 'Random');
+  await choose('Sort: Random', 'Random');
   expect(onSortFieldChange.mock.calls).toEqual([['size'], ['random']]);
   expect(onSortDirectionChange).toHaveBeenCalledTimes(1);
 });

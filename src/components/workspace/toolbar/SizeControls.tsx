@@ -53,7 +53,12 @@ function SizeSteps({
         <Minus />
       </IconButton>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: hears when the slider in it is let go */}
-      <div className="flex w-20 px-1" onPointerUp={size.release} onKeyUp={size.release} onBlur={size.release}>
+      <div
+        className="flex w-20 px-1"
+        onLostPointerCapture={size.release}
+        onKeyUp={size.release}
+        onBlur={size.release}
+      >
         <Slider
           label={t('grid.size.thumbsPerRow', { count: size.count })}
           min={1}

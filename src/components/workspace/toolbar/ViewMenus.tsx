@@ -16,6 +16,7 @@ export interface SortMenuProps {
 
 export function SortMenu(props: SortMenuProps): ReactElement {
   const { sortField, sortDirection, onSortFieldChange, onSortDirectionChange } = props;
+  const { t } = useTranslation('workspace');
   const labels = useSortOptionLabels();
   const Arrow = sortDirection === 'asc' ? ArrowUp : ArrowDown;
 
@@ -27,7 +28,7 @@ export function SortMenu(props: SortMenuProps): ReactElement {
     <DropdownMenu
       align="end"
       trigger={
-        <IconButton label={labels[sortField]}>
+        <IconButton label={t('sort.current', { order: labels[sortField] })}>
           <ArrowDownUp />
         </IconButton>
       }

@@ -45,19 +45,16 @@ export function planRevealFolder(path: string, surroundings: RevealSurroundings)
   };
 }
 
-interface RevealFolderOptions<LeftTab extends string> extends RevealSurroundings {
+interface RevealFolderOptions extends RevealSurroundings {
   onActiveTabChange: (tab: 'all' | ContentTypeGroup) => void;
   onHiddenGroupsChange: (groups: Set<ContentTypeGroup>) => void;
   onExpandedGroupsChange: (groups: Set<ContentTypeGroup>) => void;
   setExpandedPaths: (update: (previous: ReadonlySet<string>) => Set<string>) => void;
-  leftTab: LeftTab;
-  setLeftTab: (tab: LeftTab | 'workspaces') => void;
+  showTree: () => void;
 }
 
 /** Shows a folder in the tree, however it was opened: unfolds what is above it, scrolls there, lights it up. */
-export function useRevealFolder<LeftTab extends string>(
-  options: RevealFolderOptions<LeftTab>,
-): (path: string) => void {
+export function useRevealFolder(options: RevealFolderOptions): (path: string) => void {
   const latest = useLatest(options);
   const stopWaiting = useRef(() => {});
   useEffect(() => () => stopWaiting.current(), []);
@@ -68,7 +65,7 @@ export function useRevealFolder<LeftTab extends string>(
     if (plan.activeTab !== now.activeTab) now.onActiveTabChange(plan.activeTab);
     if (plan.hiddenGroups !== now.hiddenGroups) now.onHiddenGroupsChange(new Set(plan.hiddenGroups));
     if (plan.expandedGroups !== now.expandedGroups) now.onExpandedGroupsChange(new Set(plan.expandedGroups));
-    if (now.leftTab !== 'workspaces') now.setLeftTab('workspaces');
+    now.showTree();
 
     const shownPath = plan.root === null ? path : pathInRootStyle(path, plan.root);
     now.setExpandedPaths((previous) => new Set([...previous, ...folderPathPrefixes(shownPath)]));

@@ -4,6 +4,7 @@ import { refuse, serve } from '../../../../tests/page/serve';
 import { fileAt, inPage, listingOf } from '../../../../tests/page/test-page';
 import { SourceUnavailableError } from '../../files/sources';
 import { isFolderNotFoundError, useFolderContents } from './folder-contents';
+import { useFolderStatusRefetch } from './folder-refresh';
 
 const AWAY = { code: 'folders.sourceUnavailable', root: '/nas', state: 'missing' };
 let answer: () => Response | object;
@@ -62,6 +63,26 @@ it('a folder that is gone is not asked for again', async () => {
   expect(asked).toHaveLength(1);
 });
 
+it('a window that nobody sees asks once a minute', async () => {
+  const isHidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
+  answer = () => listingOf(fileAt('/p/a.jpg'));
+  inPage().render((folder: string) => {
+    useFolderStatusRefetch(folder);
+    return useFolderContents(folder);
+  }, '/p');
+  await act(() => vi.advanceTimersByTimeAsync(59_000));
+  expect(asked).toHaveLength(1);
+  await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(asked).toHaveLength(2);
+
+  isHidden.mockRestore();
+  document.dispatchEvent(new Event('visibilitychange'));
+  await act(() => vi.advanceTimersByTimeAsync(100));
+  expect(asked).toHaveLength(3);
+  await act(() => vi.advanceTimersByTimeAsync(5000));
+  expect(asked).toHaveLength(4);
+});
+
 it('after any other failure the last listing stays on screen', async () => {
   answer = () => listingOf(fileAt('/p/a.jpg'));
   const { result } = openFolder('/p');
@@ -95,20 +116,24 @@ it('the tree gets the folders that only the listing has met, unless it knows new
 });
 
 it('an answer that is on screen already is not sent again', async () => {
-  const tags: (string | null)[] = [];
+  const requests: unknown[] = [];
   serve({
-    'GET /api/folders': (_body, _url, { headers }) => {
+    'GET /api/folders': (_body, _url, { headers, cache }) => {
       const tag = new Headers(headers).get('If-None-Match');
-      tags.push(tag);
+      requests.push([tag, cache]);
       if (tag) return new Response(null, { status: 304 });
       return Response.json(listingOf(fileAt('/p/a.jpg')), { headers: { ETag: '"one"' } });
     },
   });
-  const { result } = openFolder('/p');
+  const { result } = openFolder('/first');
   await waitFor(() => expect(result.current.data).toBeDefined());
   const { data } = result.current;
   await act(() => vi.advanceTimersByTimeAsync(5100));
-  expect(tags).toEqual([null, '"one"']);
+  // Only the first answer is for the browser to keep.
+  expect(requests).toEqual([
+    [null, 'default'],
+    ['"one"', 'no-store'],
+  ]);
   expect(result.current).toMatchObject({ status: 'success' });
   expect(result.current.data).toBe(data);
 });

@@ -15,6 +15,8 @@ import { createListingReader } from './listing-reader';
 
 const FRESH_MS = 2000;
 const POLL_MS = 5000;
+/** While nobody sees the window. Each read may wake the disks of a NAS. */
+const HIDDEN_POLL_MS = 60_000;
 /** Whether a drive is back takes the server up to seconds to find out. */
 const UNAVAILABLE_POLL_MS = 30_000;
 
@@ -76,6 +78,7 @@ export function folderContentsQuery(folder: string) {
       !isFolderNotFoundError(error) && retryUnlessSourceUnavailable(failures, error),
     refetchInterval: ({ state: { error } }) => {
       if (isFolderNotFoundError(error)) return false;
+      if (document.hidden) return HIDDEN_POLL_MS;
       return error instanceof SourceUnavailableError ? UNAVAILABLE_POLL_MS : POLL_MS;
     },
   });
@@ -83,7 +86,7 @@ export function folderContentsQuery(folder: string) {
 
 const readListing = createListingReader();
 /** What the server answered last, and its name for that answer. */
-let lastAnswer: { listing?: FolderContents; tag?: string } = {};
+let lastAnswer: { folder?: string; listing?: FolderContents; tag?: string } = {};
 
 /** `getShown` tells what the page knows of the folder, which is kept as far as it is still true. */
 async function fetchFolderContents(
@@ -93,18 +96,20 @@ async function fetchFolderContents(
 ): Promise<FolderContents> {
   // Megabytes that say nothing new would hold up the page even if nobody read them.
   const shownBefore = getShown();
-  const { listing, tag } = lastAnswer;
+  const { folder: lastFolder, listing, tag } = lastAnswer;
   const headers = tag && listing === shownBefore ? { 'If-None-Match': tag } : undefined;
   const response = await fetchSignedIn(`/api/folders?path=${encodeURIComponent(folder)}`, {
     signal,
     headers,
+    // The browser keeps the first answer, to ask only for a newer one next time. It need not write each that follows.
+    cache: folder === lastFolder ? 'no-store' : 'default',
   });
   if (response.status === 304 && shownBefore) return getShown() ?? shownBefore;
 
   const text = await response.text();
   if (response.ok) {
     const listing = readListing(folder, text, getShown());
-    lastAnswer = { listing, tag: response.headers.get('ETag') ?? undefined };
+    lastAnswer = { folder, listing, tag: response.headers.get('ETag') ?? undefined };
     return listing;
   }
 

@@ -49,7 +49,7 @@ function soonReader(queryKey: readonly string[]): (queryClient: QueryClient) => 
 export const readListingsSoon = soonReader(ALL_FOLDER_CONTENTS);
 export const readHistorySoon = soonReader(SUBMISSION_HISTORY);
 
-/** Reads the open folder again when the server tells of changes. */
+/** Reads the open folder again when the server tells of changes, and when the window comes back into view. */
 export function useFolderStatusRefetch(folder: string | null): void {
   const queryClient = useQueryClient();
   useEffect(() => {
@@ -58,6 +58,14 @@ export function useFolderStatusRefetch(folder: string | null): void {
       if (FOLDER_REFETCH_EVENT_TYPES.has(event?.type)) void readListingsSoon(queryClient);
     });
   }, [queryClient, folder]);
+  useEffect(() => {
+    const onVisibility = () => {
+      if (document.hidden) return;
+      void queryClient.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS }, { cancelRefetch: false });
+    };
+    document.addEventListener('visibilitychange', onVisibility);
+    return () => document.removeEventListener('visibilitychange', onVisibility);
+  }, [queryClient]);
 }
 
 /** Reads the folder tree's lists again when folders come, go or move, and everything after a server's absence. */

@@ -3,6 +3,7 @@ import type { MouseEvent, PointerEvent, ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { GridViewState, SortField } from '../../../../lib/view/grid-view-state';
 import { cn } from '../../../ui/cn';
+import { useSortOptionLabels } from '../../lists/sort';
 import { followDrag, swallowClickOfDrag } from '../pointer-drag';
 import { clampColumnWidth, TABLE_COLUMNS, type TableColumn, type TableColumnId } from './table-columns';
 
@@ -23,6 +24,7 @@ const ARIA_SORT = { asc: 'ascending', desc: 'descending' } as const;
 export function FileTableHeader(props: FileTableHeaderProps): ReactElement {
   const { sortField, sortDirection, onSortChange, onSortDirectionChange } = props;
   const { t } = useTranslation('workspace');
+  const sortLabels = useSortOptionLabels();
   const Arrow = sortDirection === 'asc' ? ArrowUp : ArrowDown;
 
   const sortBy = (field: SortField) => {
@@ -46,7 +48,7 @@ export function FileTableHeader(props: FileTableHeaderProps): ReactElement {
               <button
                 type="button"
                 className={cn('sort-button', isSorted && 'text-foreground')}
-                title={t(label)}
+                title={sortLabels[field]}
                 onClick={(event) => {
                   event.stopPropagation();
                   sortBy(field);

@@ -30,6 +30,7 @@ export const FileTile = memo(function FileTile(props: FileTileProps): ReactEleme
       role="gridcell"
       aria-selected={selected}
       aria-current={props.active || undefined}
+      id={props.active ? file.path : undefined}
       data-file-path={file.path}
       draggable={file.__state !== 'pending'}
       className={cn('tile', selected && 'tile-selected', highlighted && 'tile-highlighted')}

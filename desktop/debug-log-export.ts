@@ -124,7 +124,7 @@ function readmeText(days: number, now: Date, app: DebugLogIpcDeps<never>['app'])
     'Corvalo (CVO) debug log',
     '',
     "This file holds the application's log files for the days listed below, to help support find the cause of a problem.",
-    'Personal information is masked.',
+    'Personal information is masked, except in the names of files and folders.',
     '',
     `Date range: ${range}`,
     `App version: ${app.version}`,

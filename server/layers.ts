@@ -1,14 +1,16 @@
 import type Router from '@koa/router';
 import Koa from 'koa';
+import compress from 'koa-compress';
 import { apiError } from './lib/http/api-error';
 import { createErrorMiddleware } from './lib/http/error-middleware';
+import { isLoopback } from './lib/http/loopback';
 import { readBody } from './lib/http/request-body';
 import { servePage } from './lib/http/static-files';
 import { getLogger } from './lib/logger/registry';
 import { aiRouters } from './routes/ai';
 import { deliveriesRouters } from './routes/deliveries';
 import { eventsRouters } from './routes/events';
-import { refuseLeftFiles } from './routes/guards/chosen-files';
+import { guardChosenFiles } from './routes/guards/chosen-files';
 import { guardDataFolder } from './routes/guards/data-folder-guard';
 import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
@@ -48,6 +50,9 @@ const ROUTERS: readonly Router[] = [
 export function createApplication(pageFolder?: string): Koa {
   const app = new Koa();
   app.use(createErrorMiddleware(() => getLogger('http')));
+  // Texts alone: by default the package also packs photos that are downloaded, and takes their length away.
+  const pack = compress({ filter: (type) => /^text\/|json/.test(type) });
+  app.use((ctx, next) => (isLoopback(ctx) ? next() : pack(ctx, next)));
   app.use(refuseForeignSites);
   // Before the gate: the dynamic-DNS service tests without any credential whether this computer is reachable.
   app.use(ddnsHandshakeRoutes.routes());
@@ -56,7 +61,7 @@ export function createApplication(pageFolder?: string): Koa {
   app.use(readBody);
   app.use(guardDataFolder);
   // Last, so that as little as possible can happen between its look and the work.
-  app.use(refuseLeftFiles);
+  app.use(guardChosenFiles);
   for (const router of ROUTERS) app.use(router.routes());
   if (pageFolder) app.use(servePage(pageFolder));
   app.use((ctx) => apiError(ctx, 404, 'http.notFound', `Nothing answers ${ctx.method} ${ctx.path}`));

@@ -34,7 +34,7 @@ describe('thumbnails', () => {
     ] as const;
     for (const [name, size, width] of cases) {
       const response = await get('/api/thumbnails', { path: at(name), size });
-      expect(response.headers.get('cache-control')).toBe('public, max-age=86400');
+      expect(response.headers.get('cache-control')).toBe('private, max-age=86400');
       const picture = await sharp(Buffer.from(await response.arrayBuffer())).metadata();
       expect([name, size, picture.format, picture.width]).toEqual([name, size, 'jpeg', width]);
 
@@ -58,7 +58,7 @@ describe('thumbnails', () => {
       await response.arrayBuffer();
       return [status, headers.get('x-source-unavailable'), headers.get('cache-control')];
     };
-    expect(await ask('photo.jpg')).toEqual([200, null, 'public, max-age=86400']);
+    expect(await ask('photo.jpg')).toEqual([200, null, 'private, max-age=86400']);
     expect(await ask('gone.jpg')).toEqual([404, null, null]);
 
     // A recent look that found the workspace there holds for two seconds.

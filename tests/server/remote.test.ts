@@ -129,6 +129,22 @@ it('lets this computer in without a password', async () => {
   expect(await (await call('/', { dispatcher: here })).text()).toBe('the page');
 });
 
+it('packs the texts that other devices read, whose line may be slow', async () => {
+  const script = 'play(); '.repeat(500);
+  for (const name of ['app.js', 'photo.bmp', 'unknown']) writeFileSync(join(page, name), script);
+  const headers = { Cookie: await sessionCookie() };
+  const load = async (path: string, init = {}) => {
+    const response = await call(path, { headers, ...init });
+    expect(await response.text()).toBe(script);
+    return [response.headers.get('content-encoding') !== null, response.headers.get('content-length')];
+  };
+  const whole = [false, String(script.length)];
+  expect(await load('/app.js')).toEqual([true, null]);
+  expect(await load('/photo.bmp')).toEqual(whole);
+  expect(await load('/unknown')).toEqual(whole);
+  expect(await load('/app.js', { dispatcher: here })).toEqual(whole);
+});
+
 it('shows stored passwords to other devices only behind a password', async () => {
   const reveal = (init = {}) => call('/api/settings/remotePassword/reveal', init);
   const stored = { value: 'pässword & more' };

@@ -137,7 +137,7 @@ function sourceOf(entry: { path?: unknown; mediaType?: unknown } | null): {
 
 function sendThumb(ctx: Context, thumbPath: string): void {
   try {
-    sendPicture(ctx, readFileSync(thumbPath), 'public, max-age=86400');
+    sendPicture(ctx, readFileSync(thumbPath), 'private, max-age=86400');
   } catch (error) {
     debugLog('thumb', `cache-hit send FAIL ${thumbPath}: ${errorText(error)}`);
     apiError(ctx, 500, 'thumbnails.sendFailed', errorText(error));

@@ -57,13 +57,17 @@ test('masks credentials, and only them', () => {
   });
 });
 
-test('verbose logging never shows a credential', () => {
+test('verbose logging shows neither a credential nor a signature', () => {
   vi.spyOn(tagLog, 'isDebugVerbose').mockReturnValue(true);
   const log = vi.spyOn(tagLog, 'debugLog').mockReturnValue(undefined);
   setSetting('shutterstock_pass', 'secret');
+  setSetting('releaseCreatorSignature', 'M 1 1');
+  setSetting('defaultCreator', 'Ann Miller');
   setSetting('theme', 'dark');
   expect(log.mock.calls).toEqual([
     ['db', 'setSetting: shutterstock_pass=••••••'],
+    ['db', 'setSetting: releaseCreatorSignature=••••••'],
+    ['db', 'setSetting: defaultCreator=••••••'],
     ['db', 'setSetting: theme=dark'],
   ]);
 });

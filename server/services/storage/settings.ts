@@ -33,7 +33,8 @@ export function setSetting(key: string, value: string): void {
   const stored = isSensitiveKey(key) ? seal(key, value) : value;
   prepared('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)').run(key, stored);
   if (isDebugVerbose()) {
-    debugLog('db', `setSetting: ${key}=${isSensitiveKey(key) ? MASKED_SENTINEL : value}`);
+    const isHidden = isSensitiveKey(key) || /_user|Creator|Copyright/.test(key);
+    debugLog('db', `setSetting: ${key}=${isHidden ? MASKED_SENTINEL : value}`);
   }
 }
 

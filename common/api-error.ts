@@ -9,6 +9,9 @@ export const FILE_GONE_CODE = 'metadata.fileGone';
 /** The code of every refusal of a press whose file has left its path since it was chosen. */
 export const FILE_LEFT_CODE = 'files.leftSinceChosen';
 
+/** On the answer to a press that went on without such files: their names, each encoded as for an address. */
+export const LEFT_OUT_HEADER = 'X-Left-Out';
+
 /** What an error answer may say besides its code: the unavailable source, the form field, values for the text. */
 export interface ApiErrorDetails {
   root?: string;

@@ -2,8 +2,8 @@
 export type FileNumbers = Readonly<Record<string, number>>;
 
 /**
- * Goes with the body of every request for files that somebody has chosen. The server refuses it when another file has
- * taken one of the paths since.
+ * Goes with the body of every request for files that somebody has chosen. Where one of them has left its path since,
+ * the server refuses the request, or goes on without that file.
  */
 export interface ChosenFiles {
   numbers?: FileNumbers;

@@ -259,7 +259,9 @@ it.each(
   );
   await askServer('POST', '/api/files/rename', { renames });
   if (row.when === 'a choice') await ask();
-  await page.locator(`.dialog button::-p-text(${confirm})`).click();
+  // Nothing is asked about a photo that is not submitted.
+  if (row.action === 'Delete' || row.when === 'the question')
+    await page.locator(`.dialog button::-p-text(${confirm})`).click();
   await page.waitForSelector('::-p-text(b.jpg was renamed, moved or deleted a moment ago. Choose it again.)');
   expect(NAMES.map((name) => existsSync(local(name)))).toEqual([true, true, true]);
   expect(adobe.entries()).toEqual([]);

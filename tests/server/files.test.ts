@@ -20,6 +20,7 @@ import type { FileNumbers } from '../../common/library/file-numbers';
 import type { OrphanScanResult } from '../../common/library/operation-results';
 import type { FolderContents } from '../../common/library/records';
 import { withFileLock } from '../../server/lib/turns/file-lock';
+import { queueFileDelete } from '../../server/services/library/watch/file-changes';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
 import { subscribe } from '../../server/services/status-controller/broadcast';
 import { getDb } from '../../server/services/storage/database';
@@ -365,6 +366,39 @@ describe('a press for chosen files', () => {
       refused,
     );
     expect([files.filter(existsSync), files.map(titleOf)]).toEqual([files, [files[2], files[0], files[1]]]);
+  });
+
+  it('goes on without those that have left, where each is worked on by itself', async () => {
+    const names = ['1.jpg', '2.jpg', '3 ü.jpg', '4.jpg', '5.jpg', '6.jpg', 'stays.jpg'];
+    const files = names.map((name) => write(at(name)));
+    for (const file of files) rememberTitle(file, file);
+    const numbers = await numbersIn(library);
+    const renames = files.slice(0, 2).map((oldPath, place) => ({ oldPath, newName: `${place}.jpg` }));
+    await post('/api/files/rename', { renames });
+    // Another program deletes these. The index does not know yet.
+    for (const name of names.slice(2, 6)) {
+      rmSync(at(name));
+      queueFileDelete(at(name));
+    }
+    const ask = async (route: string, request: object) => {
+      const body = JSON.stringify({ ...request, numbers });
+      const response = await call(route, { method: 'POST', headers: JSON_HEADERS, body });
+      const leftOut = decodeURIComponent(response.headers.get('X-Left-Out') ?? '');
+      expect(leftOut).toBe('1.jpg, 2.jpg, 3 ü.jpg, 4.jpg, 5.jpg, +1');
+      return response.json();
+    };
+    expect(await ask('/api/search/enrich', { paths: files })).toMatchObject({
+      enriched: [{ path: at('stays.jpg') }],
+    });
+    expect(await ask('/api/getty/preflight', { files })).toEqual({ missing: [at('stays.jpg')] });
+    const plan = { agency: 'getty', scheduledAt: '2999-01-01 12:00' };
+    expect(await ask('/api/schedule', { filePaths: files, ...plan })).toEqual({ created: 1 });
+    const job = { intent: 'tavik-submit', agency: 'getty', folder: library };
+    expect(await ask('/api/jobs', { ...job, files: files.slice(0, 3), readyFiles: names.slice(3) })).toEqual(
+      expect.objectContaining({ coverage: expect.objectContaining({ requested: 1, scheduledSkipped: 1 }) }),
+    );
+    const task = { type: 'getty', folder: library, files: names };
+    expect(await ask('/api/processing/queue', task)).toMatchObject({ task: { files: ['stays.jpg'] } });
   });
 
   it.each<[string, (file: string) => unknown]>([

@@ -125,12 +125,11 @@ function saveChanges(path: string, metadata: ImageMetadata, stored: ImageMetadat
   updateMetadataRow(path, metadata, stored);
 }
 
-/** The first of the paths at which no file, or another one, is by now. */
-export function findLeftPath(
-  numbers: readonly (readonly [path: string, number: unknown])[],
-): string | undefined {
-  const known = numbersAt(numbers.map(([path]) => path));
-  return numbers.find(([, number], at) => known[at] !== number)?.[0];
+/** The paths at which no file, or another one, is by now. */
+export function findLeftPaths(numbers: readonly (readonly [path: string, number: unknown])[]): string[] {
+  const paths = numbers.map(([path]) => path);
+  const known = numbersAt(paths);
+  return paths.filter((_, at) => known[at] !== numbers[at]![1]);
 }
 
 /** The numbers of the photos that are there now, in the order of the paths. */

@@ -71,7 +71,8 @@ export async function canAskToSubmit(agency: TrackedAgency, name: string): Promi
 export async function requestAgencySubmit(agency: TrackedAgency, name: string): Promise<void> {
   const pressed = filesInView();
   if (!(await canAskToSubmit(agency, name))) return;
-  const files = sendableFilesFor(await filesAsStored(pressed.files), agency);
+  const stored = await filesAsStored(pressed.files);
+  const files = sendableFilesFor(stored, agency);
   if (files.length === 0) return notify.info(i18next.t('workspace:mobile.selector.reason.nothingToSubmit'));
   const key =
     pressed.scope === 'selected' ? 'operate:submit.submitSelectedConfirm' : 'operate:submit.submitConfirm';
@@ -81,7 +82,7 @@ export async function requestAgencySubmit(agency: TrackedAgency, name: string): 
       override: { agency, files },
       onConfirm(pick) {
         if (agency === 'shutterstock') operate.set({ ssLimitedCount: 0 });
-        void handleTavikSubmit(agency, pressed, pick);
+        void handleTavikSubmit(agency, { ...pressed, files: stored }, pick);
       },
     },
   });

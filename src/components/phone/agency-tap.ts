@@ -10,7 +10,7 @@ import { canAskToSubmit } from '../operate/operate-actions';
 import { operate } from '../operate/operate-state';
 import { listedIn, submitAndShow } from '../submit/entry-points';
 import { screen } from '../workspace/state/screen-state';
-import { getSelectedFiles, withNumber } from '../workspace/state/selection';
+import { getSelectedFiles } from '../workspace/state/selection';
 
 /** The tiles do not show it. */
 function unready(files: readonly EnrichedFile[]): string {
@@ -40,15 +40,12 @@ export async function handleAgencyTap(
       ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name }) +
         unready(files)
       : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name });
-  const asked = new Map(files.map(({ path, number }) => [path, number]));
   const onConfirm = (contentType?: string) =>
     void submitAndShow({
       agency,
       folder,
-      // None that arrived while the question stood, and each as it is now.
-      files: listedIn(folder)
-        .filter(({ path }) => asked.has(path))
-        .map((file) => withNumber(file, asked.get(file.path))),
+      // None that arrived while the question stood.
+      files,
       // Nobody sits at the computer on which a window would open.
       options: withContentTypeOverride({ headless: true }, contentType),
       withoutAi: total > 0,

@@ -106,8 +106,11 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
       const result = results.find(({ file }) => file === fileNameOf(clip.path));
       if (!result?.ok) failures.push({ file: clip.path, error: result?.error ?? 'mute_threw' });
     }
-    if (failures.length > 0)
-      notify.error(t('muteFailed'), { description: formatErrorSummary(null, failures) });
+    if (failures.length > 0) {
+      const description = formatErrorSummary(null, failures);
+      // The work takes long, and nobody may be there at its end.
+      notify.error(t('muteFailed'), { description, duration: Number.POSITIVE_INFINITY });
+    }
     settle(failures.map(({ file }) => file));
   };
 
@@ -141,7 +144,6 @@ function MissingCategoryDialog({ question }: ListProps): ReactElement {
     >
       <PreflightFileSection gate="category" paths={question.paths} />
       <p>{t(`missingCategoryWarning.howToAdd${isTouchLayout ? 'OnPhone' : ''}`)}</p>
-      <OthersGoOn question={question} />
     </GateDialog>
   );
 }
@@ -155,16 +157,8 @@ function MissingShootDateDialog({ question }: ListProps): ReactElement {
   return (
     <GateDialog question={question} answers={answers} focused="skipAndSubmit">
       <PreflightFileSection gate="shoot-date" paths={paths} />
-      <OthersGoOn question={question} />
     </GateDialog>
   );
-}
-
-/** Who presses Cancel expects that nothing leaves, and a submission cannot be taken back. */
-function OthersGoOn({ question: { onlyFor } }: ListProps): ReactElement | null {
-  const { t } = useTranslation('submission');
-  if (!onlyFor) return null;
-  return <Notice tone="warning">{t('gate.othersGoOn', { agency: t(AGENCY_LABEL_KEYS[onlyFor]) })}</Notice>;
 }
 
 interface GateAnswer {
@@ -186,9 +180,13 @@ interface GateDialogProps {
 }
 
 function GateDialog({ question, answers, focused = 'cancel', children }: GateDialogProps): ReactElement {
-  const { t } = useTranslation('submission', { keyPrefix: TEXTS[question.gate] });
+  const { t } = useTranslation('submission');
+  const say = (key: string, values?: object) => t(`${TEXTS[question.gate]}.${key}`, { ...values });
   const focus = useRef<HTMLButtonElement>(null);
   const isBusy = answers.some(({ busy }) => busy);
+  // Who presses Cancel expects that nothing leaves, and a submission cannot be taken back.
+  const onlyFor = 'onlyFor' in question && question.onlyFor;
+  const agency = onlyFor && t(AGENCY_LABEL_KEYS[onlyFor]);
   const cancel: GateAnswer = { key: 'cancel', onClick: () => question.settle(null) };
   return (
     <Dialog
@@ -198,11 +196,14 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
       closeButton={false}
       dismissible={!isBusy}
       initialFocus={focus}
-      title={t('title', { count: flaggedPaths(question).length })}
-      description={t('body')}
+      title={say('title', { count: flaggedPaths(question).length })}
+      description={say('body')}
       onClose={cancel.onClick}
     >
-      <DialogBody className="flex flex-col gap-3">{children}</DialogBody>
+      <DialogBody className="flex flex-col gap-3">
+        {children}
+        {agency && <Notice tone="warning">{t('gate.othersGoOn', { agency })}</Notice>}
+      </DialogBody>
       <DialogFooter>
         {[cancel, ...answers].map(({ key, values, ...button }) => (
           <Button
@@ -211,7 +212,7 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
             disabled={isBusy && key !== cancel.key}
             {...button}
           >
-            {t(key, { ...values })}
+            {agency && key === cancel.key ? t('gate.cancelOnly', { agency }) : say(key, values)}
           </Button>
         ))}
       </DialogFooter>

@@ -1,5 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { serve } from '../../../tests/page/serve';
+import { notify } from '../shell/toast';
+import { initI18n } from '../text/i18n';
 import { describeServerError, fetchJson, ServerError } from './api';
 
 const texts: Record<string, string> = {
@@ -62,4 +64,17 @@ it.each([
   });
   const answer = fetchJson('/api/files/delete', { method: 'POST', body: { files, numbers } });
   expect(await answer).toEqual({ files: count, numbers: sent });
+});
+
+it('names in one notice what several requests of a press have left out', async () => {
+  initI18n();
+  const notices = new Map<unknown, string>();
+  vi.spyOn(notify, 'warning').mockImplementation(
+    (text, options) => void notices.set(options?.id ?? text, text),
+  );
+  for (const names of ['%C3%BC%2C1.jpg', 'b.jpg', 'b.jpg, c.jpg']) {
+    serve({ 'POST /api/jobs': () => Response.json({}, { headers: { 'X-Left-Out': names } }) });
+    await fetchJson('/api/jobs', { method: 'POST' });
+  }
+  expect([...notices.values()]).toEqual([expect.stringMatching(/: ü,1\.jpg, b\.jpg, c\.jpg$/)]);
 });

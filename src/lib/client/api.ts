@@ -1,5 +1,7 @@
-import { type ApiErrorDetails, FILE_LEFT_CODE } from '../../../common/api-error';
+import i18next from 'i18next';
+import { type ApiErrorDetails, FILE_LEFT_CODE, LEFT_OUT_HEADER } from '../../../common/api-error';
 import { isRecord, MAX_BODY_BYTES } from '../../../common/json';
+import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
 import { ALL_FOLDER_CONTENTS } from './queries';
 import { pageQueryClient } from './query-client';
@@ -28,6 +30,8 @@ export function sendRequest(
 ): Promise<Response> {
   return fetchSignedIn(path, {
     method,
+    // The browser would write each answer to its disk, and pages ask every second.
+    cache: 'no-store',
     ...(body !== undefined && {
       headers: { 'Content-Type': 'application/json' },
       body: textOf(body),
@@ -51,11 +55,27 @@ export async function callServer<Body = unknown>(
 ): Promise<Answer<Body>> {
   const response = await sendRequest(path, options);
   const answer = { ok: response.ok, status: response.status, body: await jsonOf<Body>(response) };
+  const leftOut = answer.ok && response.headers.get(LEFT_OUT_HEADER);
+  if (leftOut) tellLeftOut(leftOut.split(', ').map(decodeURIComponent));
   // A page that the server's news do not reach would offer the file that has left once more.
-  if (!answer.ok && refusalIn(answer.body).code === FILE_LEFT_CODE) {
+  if (leftOut || (!answer.ok && refusalIn(answer.body).code === FILE_LEFT_CODE)) {
     void pageQueryClient()?.invalidateQueries({ queryKey: ALL_FOLDER_CONTENTS });
   }
   return answer;
+}
+
+/** The names in the notice that is on screen. One press may send many requests, each with some of its files. */
+const namesLeftOut = new Set<string>();
+
+/** At the edge, since a question of the same press may come next. */
+function tellLeftOut(names: readonly string[]): void {
+  for (const name of names) namesLeftOut.add(name);
+  notify.warning(i18next.t('errors:files.leftOut', { names: [...namesLeftOut].join(', ') }), {
+    id: 'left-out',
+    duration: Number.POSITIVE_INFINITY,
+    position: 'bottom-center',
+    onDismiss: () => namesLeftOut.clear(),
+  });
 }
 
 /** A refusal as an error that `describeServerError` can word. */

@@ -1,19 +1,35 @@
+import { t } from 'i18next';
 import type { EnrichedFile } from '../../../common/library/records';
+import { describeServerError } from '../client/api';
 import { getClientLogger } from '../client/client-log';
 import { flushPendingSettingWrites } from '../client/pending-writes';
 import { fetchHitRecords } from '../search/lookups';
+import { notify } from '../shell/toast';
+import { leftFileIn, numbersOf } from './numbers';
 
 /**
  * These same files, as they are once everything that was typed has been stored. A text that is still on its way when a
- * button is pressed makes its file look incomplete, and the AI would write over it.
+ * button is pressed makes its file look incomplete, and the AI would write over it. Those that have left since they
+ * were chosen are missing; the user has been told.
  */
 export async function filesAsStored(files: readonly EnrichedFile[]): Promise<readonly EnrichedFile[]> {
   await flushPendingSettingWrites();
   if (files.length === 0) return files;
   try {
-    const { enriched } = await fetchHitRecords(files.map(({ path }) => path));
-    return files.map((file, at) => ({ ...enriched[at]!, ...factsOfDisk(file) }));
+    const { enriched } = await fetchHitRecords(
+      files.map(({ path }) => path),
+      numbersOf(files),
+    );
+    const stored = new Map(enriched.map((record) => [record.path, record]));
+    return files.flatMap((file) => {
+      const record = stored.get(file.path);
+      return record ? { ...record, ...factsOfDisk(file) } : [];
+    });
   } catch (error) {
+    if (leftFileIn(error)) {
+      notify.error(describeServerError(error, t));
+      return [];
+    }
     // Whoever goes on asks the server in any case, and hears then that it is away.
     getClientLogger('files').warn('Files could not be read again', { op: 'reread', error: String(error) });
     return files;

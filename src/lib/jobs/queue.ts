@@ -18,8 +18,8 @@ type NewQueueTask = Pick<
   ChosenFiles;
 
 /**
- * The row as the server keeps it: an AI task comes back without the files that another one holds. An error when
- * one of the chosen files has left its path.
+ * The row as the server keeps it: without the files that have left their path, and for the AI without those that
+ * another task holds. An error when all of the chosen files have left.
  */
 export async function serverAddTask(task: NewQueueTask): Promise<ProcessingQueueTask | ServerError | null> {
   const { type, folder, files } = task;

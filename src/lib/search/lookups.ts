@@ -1,3 +1,4 @@
+import type { FileNumbers } from '../../../common/library/file-numbers';
 import type { QuickSearchResult, SearchEnrichResponse } from '../../../common/library/search';
 import { type Answer, callServer, fetchJson } from '../client/api';
 
@@ -5,9 +6,12 @@ export function quickSearch(query: string, signal: AbortSignal): Promise<{ resul
   return fetchJson(`/api/search?q=${encodeURIComponent(query)}`, { signal });
 }
 
-/** The full records of hits, in the order of the paths. */
-export function fetchHitRecords(paths: readonly string[]): Promise<SearchEnrichResponse> {
-  return fetchJson('/api/search/enrich', { method: 'POST', body: { paths } });
+/** The full records of hits, in the order of the paths. With numbers, those that have left their path are missing. */
+export function fetchHitRecords(
+  paths: readonly string[],
+  numbers?: FileNumbers,
+): Promise<SearchEnrichResponse> {
+  return fetchJson('/api/search/enrich', { method: 'POST', body: { paths, numbers } });
 }
 
 interface Existence {

@@ -12,7 +12,7 @@ import {
 } from '../../lib/agencies/preflight';
 import { isAiBlockedFor, type SchedulableFile } from '../../lib/agencies/schedule-rules';
 import { getClientLogger } from '../../lib/client/client-log';
-import type { ChosenFile } from '../../lib/files/numbers';
+import { type ChosenFile, numbersOf } from '../../lib/files/numbers';
 import { hasNormalizedPath, toNormalizedPathSet } from '../../lib/files/paths';
 import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
@@ -94,14 +94,14 @@ const categoryGate = createGate('ui', 'preflight', 'shutter-preflight check fail
 const dateGate = createGate('getty', 'shoot-date-preflight');
 
 export const videoDurationGate = <File extends GateFile>(agency: TrackedAgency, files: readonly File[]) =>
-  durationGate(files, async (paths) => ({
+  durationGate(files, async (request) => ({
     gate: 'duration',
-    ...(await videoDurationPreflight(agency, paths)),
+    ...(await videoDurationPreflight(agency, request)),
   }));
 
 export const audioGate = <File extends GateFile>(files: readonly File[]) =>
-  soundGate(files, async (paths) => {
-    const { noisy, unchecked } = await audioPreflight(paths);
+  soundGate(files, async (request) => {
+    const { noisy, unchecked } = await audioPreflight(request);
     if (unchecked) notify.warning(i18next.t('operate:submit.soundUnchecked'));
     return { gate: 'audio', paths: noisy };
   });
@@ -111,19 +111,19 @@ const confirmShutterstockCategories = <File extends GateFile>(
   withoutAi: boolean,
   onlyFor?: TrackedAgency,
 ) =>
-  categoryGate(files, async (paths) => {
+  categoryGate(files, async (request) => {
     const toDescribe = withoutAi ? [] : files.filter((file) => file.metadataComplete === false);
     const { missing } = await shutterstockPreflight(
-      paths,
+      request,
       toDescribe.map(({ path }) => path),
     );
     return { gate: 'category', paths: missing, onlyFor };
   });
 
 const shootDateGate = <File extends GateFile>(files: readonly File[], onlyFor?: TrackedAgency) =>
-  dateGate(files, async (paths) => ({
+  dateGate(files, async (request) => ({
     gate: 'shoot-date',
-    paths: (await gettyPreflight(paths)).missing,
+    paths: (await gettyPreflight(request)).missing,
     onlyFor,
   }));
 
@@ -141,11 +141,13 @@ function createGate(
   const turns = createSlotPool(1);
   return async <File extends GateFile>(
     files: readonly File[],
-    check: (paths: string[]) => Promise<Finding>,
+    check: (request: Parameters<typeof audioPreflight>[0]) => Promise<Finding>,
   ): Promise<readonly File[] | null> => {
     if (files.length === 0) return files;
     return turns.run(async () => {
-      const finding = await check(files.map(({ path }) => path)).catch((error) => {
+      // Some may leave while the question before stands open. Nobody is asked about these.
+      const request = { files: files.map(({ path }) => path), numbers: numbersOf(files) };
+      const finding = await check(request).catch((error) => {
         getClientLogger(domain).warn(warning, { op, error: String(error) });
       });
       if (!finding || flaggedPaths(finding).length === 0) return files;

@@ -162,6 +162,12 @@ export async function followLast(): Promise<void> {
   }
 }
 
+/** Those of the files that have vanished a moment ago, alone or with their folder, and that the index still knows. */
+export async function findVanished(wanted: readonly string[]): Promise<string[]> {
+  const vanished = new Set(vanishedNow());
+  return (await findGone(wanted.filter((path) => isWithin(path, vanished)))).gone;
+}
+
 /**
  * A folder has arrived with the records of files that had vanished from it. They are forgotten there, before others of
  * these names come.

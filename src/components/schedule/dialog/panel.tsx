@@ -68,7 +68,7 @@ function MissingCategories({ paths }: { paths: string[] }): ReactElement | null 
   const { t } = useTranslation('submission');
   const { data } = useQuery({
     queryKey: ['missing-categories', paths],
-    queryFn: () => shutterstockPreflight(paths),
+    queryFn: () => shutterstockPreflight({ files: paths }),
     gcTime: 0,
     retry: false,
   });

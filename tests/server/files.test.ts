@@ -372,9 +372,13 @@ describe('a press for chosen files', () => {
     const names = ['1.jpg', '2.jpg', '3 ü.jpg', '4.jpg', '5.jpg', '6.jpg', 'stays.jpg'];
     const files = names.map((name) => write(at(name)));
     for (const file of files) rememberTitle(file, file);
-    const numbers = await numbersIn(library);
+    // The index may hold a path with other separators than the system's.
+    const inIndex = (path: string) => path.replace('/1.jpg', '//1.jpg');
+    const listed = Object.entries(await numbersIn(library));
+    const numbers = Object.fromEntries(listed.map(([path, number]) => [inIndex(path), number]));
     const renames = files.slice(0, 2).map((oldPath, place) => ({ oldPath, newName: `${place}.jpg` }));
     await post('/api/files/rename', { renames });
+    files[0] = inIndex(files[0]!);
     // Another program deletes these. The index does not know yet.
     for (const name of names.slice(2, 6)) {
       rmSync(at(name));

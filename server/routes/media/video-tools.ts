@@ -14,6 +14,7 @@ import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps
 import { muteVideo } from '../../services/media/video-tools/mute-video';
 import type { LibrarySteps } from '../../services/media/video-tools/staged-video';
 import { resolveStampShootDate, stampVideoDates } from '../../services/metadata/dates/video-dates';
+import { createDepartureTest } from '../../services/storage/moved-files';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
 const library: LibrarySteps = {
@@ -34,7 +35,11 @@ videoToolRoutes.post('/api/files/mute-video', async (ctx) => {
   if (refuseOutsiders(ctx, paths)) return;
 
   const results: MuteResult[] = [];
-  for (const path of paths) results.push(await mute(resolve(path), body.replaceOriginal === true));
+  const hasLeft = createDepartureTest();
+  for (const path of paths) {
+    if (hasLeft(path)) results.push({ file: basename(path), ok: false, error: 'file_gone' });
+    else results.push(await mute(resolve(path), body.replaceOriginal === true));
+  }
 
   const failed = results.filter(({ ok }) => !ok).length;
   const skipped = results.filter((result) => result.skipped).length;
@@ -62,10 +67,11 @@ videoToolRoutes.post('/api/files/fps-fix/execute', async (ctx) => {
   if (refuseOutsiders(ctx, paths)) return;
 
   const results: FpsFixResult[] = [];
+  const options = { replaceOriginal: replaceOriginal === true };
+  const hasLeft = createDepartureTest();
   for (const { path, target } of items) {
-    results.push(
-      await fixVideoFps(resolve(path), target, library, { replaceOriginal: replaceOriginal === true }),
-    );
+    if (hasLeft(path)) results.push({ path, ok: false, error: 'file_gone' });
+    else results.push(await fixVideoFps(resolve(path), target, library, options));
   }
   ctx.body = { results };
 });

@@ -84,6 +84,12 @@ export function hasLeft(holder: Holder | undefined, path: HeldPath): boolean {
   return pathKey(placeNow(holder, path)) !== pathKey(path);
 }
 
+/** For work that takes one file after the other: tells whether the one that has a path now has left it since. */
+export function createDepartureTest(): (path: string) => boolean {
+  const start = count;
+  return (path) => pathKey(follow(path, start)) !== pathKey(path);
+}
+
 export function failIfLeft(holder: Holder, path: HeldPath): void {
   if (hasLeft(holder, path)) throw new Error(FILE_LEFT_TEXT);
 }

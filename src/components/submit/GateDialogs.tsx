@@ -194,7 +194,8 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
       alert
       width={520}
       closeButton={false}
-      dismissible={!isBusy}
+      // Escape would not stop the others.
+      dismissible={!isBusy && !onlyFor}
       initialFocus={focus}
       title={say('title', { count: flaggedPaths(question).length })}
       description={say('body')}

@@ -14,6 +14,7 @@ import { getEditableMetadata } from '../../metadata/metadata-index';
 import { isInsideWorkspace } from '../../sources/workspace-path';
 import { copyDoubt } from '../../status-controller/replaced-files';
 import { placeOfLastToLeave, rememberCopy } from '../../storage/moved-files';
+import { lookAtClips } from '../watch/backfill';
 import { followAtOnce } from '../watch/file-changes';
 import { copyFile, deleteFile, isTaken, pathExists } from './file-transfer';
 import { arriveAt, isFreePlace } from './free-places';
@@ -61,6 +62,8 @@ export async function copyMarksAndTexts(video: string, copy: string): Promise<vo
   // Making the copy took a while, in which the clip may have got another name.
   await followAtOnce([video]);
   const clip = (await pathExists(video)) ? video : (placeOfLastToLeave(video) ?? video);
+  // It may have come a moment ago, in the place of the one whose texts these are.
+  await lookAtClips([clip]);
   const texts = toWritableMetadata(getEditableMetadata(clip) ?? emptyMetadata());
   const earlier = getEditableMetadata(copy);
   // What a complete one lacks was taken out.

@@ -18,6 +18,7 @@ import { SOURCE_UNAVAILABLE_MESSAGE } from '../../sources/source-probe';
 import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
+import { createDepartureTest } from '../../storage/moved-files';
 import {
   type CaseTwins,
   type CaseTwinTest,
@@ -160,8 +161,10 @@ async function forEachFile(
   act: (file: string, asSent: string) => Promise<void>,
 ): Promise<FileError[]> {
   const errors: FileError[] = [];
+  const hasLeft = createDepartureTest();
   for (const file of files) {
-    await act(resolve(file), file).catch((error) => errors.push({ file, error: errorText(error) }));
+    if (hasLeft(file)) errors.push({ file, error: 'renamed, moved or deleted meanwhile' });
+    else await act(resolve(file), file).catch((error) => errors.push({ file, error: errorText(error) }));
   }
   return errors;
 }

@@ -15,6 +15,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
+import { withFileLock } from '../../../lib/turns/file-lock';
 import { emptyMetadata } from '../../metadata/embedded/embedded-import';
 import { resolveImageFlags, setFolderFlag } from '../../metadata/folder-flags';
 import { getEditableMetadata } from '../../metadata/metadata-index';
@@ -374,6 +375,26 @@ test('finds the first free name', async () => {
   for (const name of ['a.b.jpg', 'a.b_01.jpg']) addPhoto(name);
   expect(await findAvailablePath(root, 'a.b.jpg')).toBe(at('a.b_02.jpg'));
   expect(await findAvailablePath(root, 'c.jpg')).toBe(at('c.jpg'));
+});
+
+test.each<[string, (files: string[]) => Promise<unknown>]>([
+  ['deleted', (files) => deleteFiles(files)],
+  ['moved', (files) => moveFiles(files, at('old'))],
+])('a photo that gets the name of one whose turn comes later is not %s', async (_, act) => {
+  const files = ['new/1.jpg', 'new/2.jpg'].map((path) => addPhoto(path));
+  const other = addPhoto('new/other.jpg');
+  const work = withFileLock(files[0]!, async () => {
+    const acting = act(files);
+    for (const [oldPath, newName] of [
+      [files[1]!, 'aside.jpg'],
+      [other, '2.jpg'],
+    ] as const)
+      await renameFiles([{ oldPath, newName }]);
+    return { acting };
+  });
+  const errors = [{ file: files[1], error: 'renamed, moved or deleted meanwhile' }];
+  expect(await (await work).acting).toMatchObject({ errors });
+  expect(readFileSync(files[1]!, 'utf8')).toBe('new/other.jpg');
 });
 
 test('a photo cannot be deleted while its folder moves: its copy would lose all that is known of it', async () => {

@@ -12,6 +12,7 @@ import { updateVideoInfo } from '../../media/stored-video-info';
 import { saveCacheEntry } from '../../media/thumbnail-cache';
 import { resolveShootDatesForFiles } from '../../metadata/dates/shoot-date-resolution';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
+import { stopFileUpdates } from '../../metadata/embedded/file-updates';
 import { listNotes } from '../../metadata/embedded/write-notes';
 import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { saveMetadataCache } from '../../metadata/metadata-index';
@@ -44,7 +45,9 @@ beforeEach(async () => {
   setStatus('adobe', NAMES.map(at), 'submitted');
 });
 
-afterEach(() => {
+afterEach(async () => {
+  // Texts may still be on their way into the files.
+  await stopFileUpdates();
   closeDatabase();
   rmSync(folder, { recursive: true });
 });
@@ -208,24 +211,31 @@ it.each([
   expect(await asked()).toEqual(expected);
 });
 
-it('the length of a new clip is known also where a page shows its picture already', async () => {
+/** In the place of another, whose texts it seems to have. */
+async function filmAnew(): Promise<string> {
   const clip = at('a.mp4');
   saveMetadataCache(clip, 0, { ...(await readMetadata(clip)), title: 'Old clip' });
-  const content = [
-    '-f',
-    'lavfi',
-    '-i',
-    'color=s=64x36:d=2',
-    '-metadata',
-    'creation_time=2026-08-02T10:00:00Z',
-  ];
-  execFileSync(FFMPEG_BIN, ['-v', 'error', ...content, clip]);
+  const picture = ['-f', 'lavfi', '-i', 'color=s=64x36:d=2'];
+  const time = ['-metadata', 'creation_time=2026-08-02T10:00:00Z'];
+  execFileSync(FFMPEG_BIN, ['-v', 'error', ...picture, ...time, clip]);
   const video = { creationTime: '2026-08-01T10:00:00.000000Z', duration: 9 };
   await saveCacheEntry({ key: clip, sourceMtime: 1, thumbPath: '', video });
+  return clip;
+}
+
+it('the length of a new clip is known also where a page shows its picture already', async () => {
+  const clip = await filmAnew();
   // The watcher may have met it before the page lists the folder again.
   await registerFiles([clip]);
   await vi.waitFor(async () => expect(await asked()).toEqual(['a.mp4']), 30_000);
   await takeForNew([clip]);
   const shown = async () => (await list()).find(({ path }) => path === clip);
   await vi.waitFor(async () => expect(await shown()).toMatchObject({ title: '', duration: 2 }), 30_000);
+});
+
+it('a muted copy of a new clip is asked about, too, though nobody has looked at the clip yet', async () => {
+  const clip = await filmAnew();
+  copyFileSync(clip, at('muted.mp4'));
+  await copyMarksAndTexts(clip, at('muted.mp4'));
+  expect(await asked()).toEqual(['a.mp4', 'muted.mp4']);
 });

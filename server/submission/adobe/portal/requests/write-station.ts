@@ -54,10 +54,13 @@ export function describeAdobeWriteFailure(outcome: AdobeWriteOutcome): string {
   return 'code' in outcome ? `${outcome.message} (code ${outcome.code})` : outcome.kind;
 }
 
+/** The keywords may name a client, or the street where a photo was taken. */
+const hideTexts = (_: string, value: unknown) => (typeof value === 'string' ? `${value.length}ch` : value);
+
 async function sendPass<Entry extends { id: number }>(write: Write<Entry>): Promise<AdobeWriteOutcome> {
   const { exec, url, station, entries, bodyOf } = write;
   logApi(`${station}: sending ${entries.length} id(s): ${idsOf(entries)}`);
-  logApi(`${station}: first entry = ${JSON.stringify(entries[0]).slice(0, 500)}`);
+  logApi(`${station}: first entry = ${JSON.stringify(entries[0], hideTexts).slice(0, 500)}`);
   const outcome = await exec.post(url, bodyOf ? bodyOf(entries) : entries);
   if (outcome.kind === 'failed')
     return { kind: 'unknown', message: `Adobe ${station} request did not complete: ${outcome.message}` };

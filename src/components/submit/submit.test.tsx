@@ -149,15 +149,17 @@ it.each([
 
 it('asks nothing about a photo that has left since it was chosen, names it, and sends the others', async () => {
   routes['POST /api/search/enrich'] = ({ paths, numbers }) => {
-    const enriched = (paths as string[]).map((path) => ready(path.slice(3)));
+    const enriched = (paths as string[]).map((path) => ready(path.slice(3), { number: 9 }));
     if (!numbers) return { enriched };
     const headers = { 'X-Left-Out': encodeURIComponent('ü.jpg') };
     return Response.json({ enriched: enriched.slice(1) }, { headers });
   };
   // The server leaves out those that have gone since, if it knows which were meant.
   routes['POST /api/getty/preflight'] = ({ files, numbers }) => ({ missing: numbers ? [] : files });
-  void submit('getty', ready('ü.jpg', { number: 1 }), ready('b.jpg', { number: 2 }));
-  await vi.waitFor(() => expect(jobs).toMatchObject([{ files: ['b.jpg'], numbers: { '/p/b.jpg': 2 } }]));
+  // The folder was listed before the index knew the last one.
+  void submit('getty', ready('ü.jpg', { number: 1 }), ready('b.jpg', { number: 2 }), ready('new.jpg'));
+  const sent = { files: ['b.jpg', 'new.jpg'], numbers: { '/p/b.jpg': 2, '/p/new.jpg': 9 } };
+  await vi.waitFor(() => expect(jobs).toMatchObject([sent]));
   expect(told).toEqual(['Left out, because renamed, moved or deleted meanwhile: ü.jpg']);
 });
 

@@ -41,5 +41,6 @@ function factsOfDisk(file: EnrichedFile) {
   const { number, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable } = file;
   const { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate } = file;
   const video = { duration, videoWidth, videoHeight, videoCodec, videoFps, videoBitrate };
-  return { number, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable, ...video };
+  const chosen = number === undefined ? {} : { number };
+  return { ...chosen, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable, ...video };
 }

@@ -67,8 +67,11 @@ it('acts on the results while they are shown, and on no file behind the releases
   await canDescribe(1);
   act(() => openLeftTab('search'));
   await canDescribe(0);
+  act(() => selectAnew(['/q/hit.jpg']));
   act(() => openLeftTab('memo'));
   await canDescribe(1);
+  act(() => openLeftTab('search'));
+  expect([...screen.get().selection]).toEqual(['/q/hit.jpg']);
 });
 
 it('keeps the file that is being edited, locked, while its drive is away, and not when its folder is gone', async () => {

@@ -10,20 +10,27 @@ import { clearSelection } from '../state/selection';
 
 /** How the rest of the screen reaches the search. */
 
-/** In the open folder, when the search came. Forgotten, the next press would mean the whole folder. */
-let chosen: Partial<ScreenState> = {};
+/** What was chosen on each side when the other one came. Forgotten, the next press would mean all files there. */
+let inFolder: Partial<ScreenState> = {};
+let inResults: Partial<ScreenState> = {};
 
 /** The search shows its results in place of the open folder's files, which takes them away from under an edit. */
 export function openLeftTab(leftTab: LeftTabId): void {
   const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
   const open = () => {
     const { selectedFolder, selection, chosenNumbers, activeFile } = screen.get();
+    const chosen = { selection, chosenNumbers, activeFile };
     // Neither the details nor a button may speak of files that are out of view, also while the results' code loads.
     if (showsOtherFiles) clearSelection();
     screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null }) });
     if (!showsOtherFiles) return;
-    if (leftTab === 'search') chosen = { selectedFolder, selection, chosenNumbers, activeFile };
-    else if (chosen.selectedFolder === selectedFolder) screen.set(chosen);
+    if (leftTab === 'search') {
+      inFolder = { selectedFolder, ...chosen };
+      screen.set(inResults);
+    } else {
+      inResults = chosen;
+      if (inFolder.selectedFolder === selectedFolder) screen.set(inFolder);
+    }
   };
   if (showsOtherFiles) confirmExitEdit(open);
   else open();
@@ -44,6 +51,7 @@ export function useSearchActions(search: AdvancedSearch) {
       (query: string) =>
         confirmExitEdit(() => {
           openLeftTab('search');
+          clearSelection();
           screen.set({ searchTextInResults: '' });
           search.searchWithQuery(query);
         }),

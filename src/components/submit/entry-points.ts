@@ -11,6 +11,7 @@ import { type SubmitRequest, submitToAgency } from '../../processing/submit/subm
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
+import { ask } from '../workspace/state/questions';
 import { screen } from '../workspace/state/screen-state';
 import { getFilesInView, getSelectedFiles } from '../workspace/state/selection';
 import { enqueueTask, showOperate, sortByProcess } from '../workspace/state/work';
@@ -65,9 +66,16 @@ export async function submitAndShow(request: SubmitRequest): Promise<void> {
   if (await submitToAgency({ onAiFirst: sortByProcess, ...request })) showOperate();
 }
 
-export async function submitInViewToAll(aiBlocked: boolean): Promise<void> {
+/** `count` is what the button says. */
+export function submitInViewToAll(aiBlocked: boolean, count: number): void {
   const files = filesOfScope(scopeInView());
-  if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
+  const onConfirm = async () => {
+    if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
+  };
+  if (!screen.get().isSelectionLost) return void onConfirm();
+  // The press may have been meant for the files that were selected a moment ago.
+  const title = { key: 'operate:submit.submitConfirm', values: { count, agency: 'ASG' } };
+  ask({ title, confirm: { key: 'common:button.submit' }, onConfirm });
 }
 
 /** From the files' menu: as they are, without AI and without questions. */

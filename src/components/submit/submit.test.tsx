@@ -13,7 +13,12 @@ import { bulkSubmit, dismissBanner } from '../../processing/submit/bulk-progress
 import { submitToAgency } from '../../processing/submit/submit-flow';
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { allTasks, taskStore } from '../../processing/tasks/task-store';
-import { submitDirectly } from './entry-points';
+import { moveFilesToFolder } from '../workspace/folders/moves/move-files';
+import { showFiles } from '../workspace/state/follow-folder';
+import { answerQuestion } from '../workspace/state/questions';
+import { screen as workspace } from '../workspace/state/screen-state';
+import { clearSelection, forgetFiles, selectAnew } from '../workspace/state/selection';
+import { submitDirectly, submitInViewToAll } from './entry-points';
 import { SubmitHost } from './SubmitHost';
 
 const LOGINS = {
@@ -347,4 +352,32 @@ it.each([
   await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
   await vi.waitFor(() => expect(allTasks()).toMatchObject([{ type: 'shutterstock', files }]), 20_000);
   act(toggleAutoSubmit);
+});
+
+const moveAway = () => moveFilesToFolder([{ path: '/p/a.jpg' }], '/q', inPage().client, (key) => key);
+
+it.each([
+  ['asks first once somebody else has taken the selected file away', () => {}, true],
+  ['asks nothing after the user has deselected', clearSelection, false],
+  ['asks nothing after the user has deleted the file', () => forgetFiles(['/p/a.jpg']), false],
+  ['asks nothing after the user has moved the file', moveAway, false],
+  ['asks nothing when a filter hides the file', null, false],
+])('a press for all agencies %s', async (_, act, asks) => {
+  const files = ['a.jpg', 'b.jpg', 'c.jpg'].map((name) => ready(name));
+  const left = files.slice(1);
+  routes['POST /api/files/move'] = () => ({ moved: ['/q/a.jpg'], errors: [] });
+  workspace.set({ leftTab: 'workspaces', selectedFolder: '/p' });
+  showFiles(files);
+  selectAnew(['/p/a.jpg']);
+  showFiles(left, act ? left : files);
+  await act?.();
+  submitInViewToAll(false, 2);
+  expect(workspace.get().question?.title.values).toEqual(asks ? { count: 2, agency: 'ASG' } : undefined);
+  if (asks) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(jobs).toEqual([]);
+    answerQuestion(true);
+  }
+  await waitFor(() => expect(jobs).toHaveLength(3));
+  expect(jobs[0]).toMatchObject({ files: ['/p/b.jpg', '/p/c.jpg'] });
 });

@@ -70,7 +70,7 @@ export function AsgSubmitButton(): ReactElement {
       className={cn(START_BUTTON, 'flex-none')}
       busy={isLocked}
       disabled={count === 0}
-      onClick={() => void submitInViewToAll(aiBlocked)}
+      onClick={() => submitInViewToAll(aiBlocked, count)}
     >
       {!isLocked && <Send aria-hidden />}
       {t('submit.asg', { count })}

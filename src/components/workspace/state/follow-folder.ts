@@ -1,6 +1,5 @@
 import { useLayoutEffect } from 'react';
 import { isFolderNotFoundError } from '../../../lib/folders/listing/folder-contents';
-import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { type AwaitedFile, screen, useScreen } from './screen-state';
 import { clearSelection, currentPlace, select, selectAnew, withNumber } from './selection';
@@ -29,18 +28,19 @@ export function useFollowFolder(
   const files = isFolderNotFoundError(error) ? NO_FILES : contents?.files;
   const awaitedFile = useScreen('awaitedFile');
   // Before the browser paints, so that no frame shows the old selection over the new files.
-  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
+  useLayoutEffect(() => showFiles(shownFiles, files), [shownFiles, files]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file may be asked for in a folder that is open already
   useLayoutEffect(() => {
     if (files) followFiles(files);
   }, [files, shownFiles, awaitedFile]);
 }
 
-export function showFiles(shownFiles: readonly GridFile[] | null): void {
+/** `listed` are also those that the filters hide. */
+export function showFiles(shownFiles: readonly GridFile[] | null, listed = shownFiles): void {
   // A new search begins with none.
   screen.set({ shownFiles, lastPlace: shownFiles?.length ? currentPlace() : null });
   // A search that finds nothing yet is still being typed.
-  if (!shownFiles?.length || isGridEditLocked()) return;
+  if (!shownFiles?.length) return;
   const { selection, chosenNumbers } = screen.get();
   if (selection.size === 0) return;
   const shownPaths = new Set(shownFiles.map(({ path }) => path));
@@ -50,6 +50,7 @@ export function showFiles(shownFiles: readonly GridFile[] | null): void {
   const goneNumbers = new Set(gone.map((path) => chosenNumbers.get(path) ?? Number.NaN));
   const kept = shownFiles.filter(({ path, number = 0 }) => selection.has(path) || goneNumbers.has(number));
   select(new Set(kept.map(({ path }) => path)));
+  screen.set({ isSelectionLost: kept.length === 0 && !listed?.some(({ path }) => selection.has(path)) });
 }
 
 export function followFiles(files: readonly GridFile[]): void {

@@ -112,7 +112,7 @@ export function select(selection: Selection, before = screen.get().chosenNumbers
   }
   // The editor opens for a single file, and the preview above it must not show another one.
   const [only] = selection.size === 1 ? selectedIn(files, { selection, chosenNumbers }) : [];
-  screen.set({ selection, chosenNumbers, ...(only && { activeFile: only }) });
+  screen.set({ selection, chosenNumbers, isSelectionLost: false, ...(only && { activeFile: only }) });
 }
 
 /** For a choice that does not build on the last one: each file is meant as it is listed now. */

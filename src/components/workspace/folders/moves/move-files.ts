@@ -8,6 +8,8 @@ import { parentFolderOf, toPathKey } from '../../../../lib/files/paths';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
+import { screen } from '../../state/screen-state';
+import { forgetFiles } from '../../state/selection';
 
 /** Moves files and says which of them stayed. Files that lie there already are left alone. */
 export async function moveFilesToFolder(
@@ -25,6 +27,8 @@ export async function moveFilesToFolder(
     const { errors } = await notify.during(text, moveFiles(files, destination));
     if (errors.length > 0)
       notify.error(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
+    // A search finds them again at their new places.
+    else if (screen.get().leftTab !== 'search') forgetFiles(files.map(({ path }) => path));
   } catch (error) {
     notify.error(t('workspace:contextMenu.moveFailed', { reason: describeServerError(error, t) }));
   }

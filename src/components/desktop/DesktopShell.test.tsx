@@ -71,6 +71,7 @@ it('acts on the results while they are shown, and on no file behind the releases
   act(() => openLeftTab('memo'));
   await canDescribe(1);
   act(() => openLeftTab('search'));
+  act(() => openFolder('/q'));
   expect([...screen.get().selection]).toEqual(['/q/hit.jpg']);
 });
 

@@ -36,12 +36,12 @@ export function goHome(): void {
 export function enterPhoneLayout(): () => void {
   const last = readStored(LAST_FOLDER_KEY);
   screen.set({ keepsFilter: true });
+  // There is no search here, and none that was left open may decide what a button acts on.
+  screen.set({ leftTab: 'workspaces', searchText: '', groupFolders: null, awaitedFile: null });
   if (!screen.get().pickInterrupted) {
     if (last) openFolder(last);
     else goHome();
   }
-  // There is no search here, and none that was left open may decide what a button acts on.
-  screen.set({ leftTab: 'workspaces', searchText: '', groupFolders: null, awaitedFile: null });
   document.documentElement.classList.add('touch');
 
   let stored = last;

@@ -188,9 +188,7 @@ function useHitOrder(search: AdvancedSearch, { sortField, sortDirection }: ListV
 
 /** No key press or menu may reach files that are not in view. */
 function useFollowResults(results: readonly GridFile[], shownFiles: readonly GridFile[]): void {
-  const openFolder = useScreen('selectedFolder');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a folder that opens behind the results takes their place
-  useLayoutEffect(() => showFiles(shownFiles, results), [shownFiles, openFolder]);
+  useLayoutEffect(() => showFiles(shownFiles, results), [shownFiles, results]);
   useLayoutEffect(() => {
     const { activeFile } = screen.get();
     if (activeFile) screen.set({ activeFile: results.find(({ path }) => path === activeFile.path) ?? null });

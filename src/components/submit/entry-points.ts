@@ -68,11 +68,12 @@ export async function submitAndShow(request: SubmitRequest): Promise<void> {
 
 /** `count` is what the button says. */
 export function submitInViewToAll(aiBlocked: boolean, count: number): void {
-  const files = filesOfScope(scopeInView());
+  const scope = scopeInView();
+  const files = filesOfScope(scope);
   const onConfirm = async () => {
     if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
   };
-  if (!screen.get().isSelectionLost) return void onConfirm();
+  if (scope === 'selected' || !screen.get().isSelectionLost) return void onConfirm();
   // The press may have been meant for the files that were selected a moment ago.
   const title = { key: 'operate:submit.submitConfirm', values: { count, agency: 'ASG' } };
   ask({ title, confirm: { key: 'common:button.submit' }, onConfirm });

@@ -14,7 +14,8 @@ import { submitToAgency } from '../../processing/submit/submit-flow';
 import { submitToAll } from '../../processing/submit/submit-to-all';
 import { allTasks, taskStore } from '../../processing/tasks/task-store';
 import { moveFilesToFolder } from '../workspace/folders/moves/move-files';
-import { showFiles } from '../workspace/state/follow-folder';
+import { openLeftTab } from '../workspace/library/search-tab';
+import { followFiles, showFiles } from '../workspace/state/follow-folder';
 import { answerQuestion } from '../workspace/state/questions';
 import { screen as workspace } from '../workspace/state/screen-state';
 import { clearSelection, forgetFiles, selectAnew } from '../workspace/state/selection';
@@ -354,10 +355,23 @@ it.each([
   act(toggleAutoSubmit);
 });
 
+const showOthers = () => showFiles([ready('b.jpg'), ready('c.jpg')]);
+const lookAtSearch = () => {
+  openLeftTab('search');
+  openLeftTab('workspaces');
+  showOthers();
+};
+const emptyFolder = () => {
+  showFiles([]);
+  followFiles([]);
+  showOthers();
+};
 const moveAway = () => moveFilesToFolder([{ path: '/p/a.jpg' }], '/q', inPage().client, (key) => key);
 
 it.each([
   ['asks first once somebody else has taken the selected file away', () => {}, true],
+  ['still asks after a look at the search', lookAtSearch, true],
+  ['still asks when the folder was empty for a while', emptyFolder, true],
   ['asks nothing after the user has deselected', clearSelection, false],
   ['asks nothing after the user has deleted the file', () => forgetFiles(['/p/a.jpg']), false],
   ['asks nothing after the user has moved the file', moveAway, false],

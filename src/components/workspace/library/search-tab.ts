@@ -18,8 +18,8 @@ let inResults: Partial<ScreenState> = {};
 export function openLeftTab(leftTab: LeftTabId): void {
   const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
   const open = () => {
-    const { selectedFolder, selection, chosenNumbers, activeFile } = screen.get();
-    const chosen = { selection, chosenNumbers, activeFile };
+    const { selectedFolder, selection, chosenNumbers, isSelectionLost, activeFile } = screen.get();
+    const chosen = { selection, chosenNumbers, isSelectionLost, activeFile };
     // Neither the details nor a button may speak of files that are out of view, also while the results' code loads.
     if (showsOtherFiles) clearSelection();
     screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null }) });

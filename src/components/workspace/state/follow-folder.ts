@@ -54,10 +54,12 @@ export function showFiles(shownFiles: readonly GridFile[] | null, listed = shown
 }
 
 export function followFiles(files: readonly GridFile[]): void {
-  const { activeFile, awaitedFile } = screen.get();
+  const { activeFile, awaitedFile, selection, isSelectionLost } = screen.get();
   if (awaitedFile) takeUp(awaitedFile, files);
-  else if (files.length === 0) clearSelection();
-  else if (activeFile) {
+  else if (files.length === 0) {
+    clearSelection();
+    screen.set({ isSelectionLost: isSelectionLost || selection.size > 0 });
+  } else if (activeFile) {
     // The record says when the file was last written, which decides whether its preview is still true.
     const newest = files.find(({ path }) => path === activeFile.path);
     screen.set({ activeFile: newest ? withNumber(newest, activeFile.number) : null });

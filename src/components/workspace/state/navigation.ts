@@ -44,14 +44,15 @@ const NO_PATHS: ReadonlySet<string> = new Set();
  * content type give way to its files.
  */
 export function openFolder(folder: string): void {
-  const { selectedFolder, filter, keepsFilter } = screen.get();
+  const { selectedFolder, filter, keepsFilter, leftTab } = screen.get();
   if (folder !== selectedFolder) {
-    select(NO_PATHS);
+    // What is chosen among search results has nothing to do with the folder behind them.
+    const isInView = leftTab !== 'search';
+    if (isInView) select(NO_PATHS);
     screen.set({
       selectedFolder: folder,
-      activeFile: null,
       awaitedFile: null,
-      shownFiles: null,
+      ...(isInView && { activeFile: null, shownFiles: null }),
       filter: keepsFilter ? filter : { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
     });
   }

@@ -27,7 +27,7 @@ export async function moveFilesToFolder(
     const { errors } = await notify.during(text, moveFiles(files, destination));
     if (errors.length > 0)
       notify.error(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
-    // A search finds them again at their new places.
+    // A search will show them again, so there the next press for all results asks first.
     else if (screen.get().leftTab !== 'search') forgetFiles(files.map(({ path }) => path));
   } catch (error) {
     notify.error(t('workspace:contextMenu.moveFailed', { reason: describeServerError(error, t) }));

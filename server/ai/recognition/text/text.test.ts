@@ -122,10 +122,11 @@ describe('JSON', () => {
 
 describe('keywords and lengths', () => {
   it('splits, drops plurals and fills only up to the minimum', () => {
-    expect(splitToSingleWords(['The Golden retriever', 'ox', 'golden hour'])).toEqual([
+    expect(splitToSingleWords(['The Golden retriever', 'ox', 'golden hour', "No man's land"])).toEqual([
       'golden',
       'retriever',
       'hour',
+      "no man's land",
     ]);
     expect(deduplicatePlurals(['boats', 'gas', 'ga', 'boat', 'waves'])).toEqual([
       'gas',
@@ -141,6 +142,8 @@ describe('keywords and lengths', () => {
     expect(clampKeywords(['a', 'b', 'c'], 'boats', 1, 2)).toEqual(['a', 'b']);
     expect(clampKeywords([], 'Boats at a cafe\u0301 in Zürich', 9, 9)).toEqual(['boats']);
     expect(clampKeywords(['a', 'b'], 'boats nets', 1, 5)).toEqual(['a', 'b']);
+    const empty = 'No smoking sign, without people, cars or big dogs, at sea. No visible waves, just boats';
+    expect(clampKeywords([], empty, 9, 9)).toEqual(['smoking', 'sign', 'sea', 'boats']);
   });
 
   it.each([
@@ -150,12 +153,14 @@ describe('keywords and lengths', () => {
     ['One, two.', Number.NaN, 'One, two.'],
     ['Hut at 2,500 m above St. Moritz, in fog', 3, 'Hut at 2,500 m above St. Moritz'],
     ['Sunset over Rio. Waves break', 2, 'Sunset over Rio'],
+    ['Soup in a rustic, warm inn in Halesworth, Suffolk', 3, 'Soup in a rustic, warm inn in Halesworth'],
   ])('trims %j to %d words', (text, target, trimmed) => {
     expect(trimToWordTarget(text, target)).toBe(trimmed);
   });
 
   it('draws the most frequent nouns and adjectives from a text', async () => {
-    const text = 'The beach is calm. Two children see the boats, and a dog sleeps in a boat.';
+    const text =
+      'The image shows a calm beach. Two children see the boats, and a dog sleeps in a boat. The image has no text, logo or text.';
     expect(await extractKeywordsFromText(text, { max: 3, existing: ['Beach'] })).toEqual([
       'boat',
       'calm',

@@ -19,3 +19,15 @@ const languageReady = switchLanguage(readCachedSettings()?.language);
 Promise.all([languageReady, folderRead]).then(() =>
   createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />),
 );
+
+// Chrome has one list of typing for all fields: held a little too long, "Undo" or "Redo" would go on in others.
+let lastInput = '';
+document.addEventListener('beforeinput', (event) => {
+  const { inputType, target } = event;
+  if (inputType.startsWith('history')) {
+    if (inputType === lastInput && target !== document.activeElement) event.preventDefault();
+    // After a press on a button Chrome would leave the cursor there.
+    else (target as HTMLElement).focus();
+  }
+  lastInput = inputType;
+});

@@ -301,6 +301,18 @@ it('takes nothing else from a photo for a title that was replaced by nothing', a
   expect((await readMetadata(path)).title).toBe('');
 });
 
+it('keeps a keyword once that two have become', async () => {
+  const keywords = ['moored sloop', 'sea', 'sloop', 'moored', 'sea'];
+  const path = await picture('jpg', ...keywords.map((keyword) => `-XMP-dc:Subject=${keyword}`));
+  await readMetadata(path);
+  const replacement = { replace: '', fields: ['keywords'], caseSensitive: true } as const;
+  expect(await replaceInFolder(folder, { ...replacement, find: 'yawl' })).toBe(0);
+  expect(await replaceInFolder(folder, { ...replacement, find: 'moored' })).toBe(1);
+  await fileLocksFree();
+  expect((await readMetadata(path)).keywords).toEqual(['sloop', 'sea']);
+  expect((await parseMetadataFromFile(path)).keywords).toEqual(['sloop', 'sea']);
+});
+
 it('replaces a title without losing keywords that the index cannot read', async () => {
   const path = await picture('jpg', '-XMP-dc:Title=Old mole', '-XMP-dc:Subject=sea');
   await readMetadata(path);

@@ -61,12 +61,12 @@ function replaceInFile(
   const texts = {
     title: fields.includes('title') ? replaced(stored.title) : stored.title,
     description: fields.includes('description') ? replaced(stored.description) : stored.description,
-    keywords: fields.includes('keywords') ? stored.keywords.map(String).map(replaced) : stored.keywords,
+    keywords: fields.includes('keywords') ? replaceInKeywords(stored.keywords, replaced) : stored.keywords,
   };
   const isSame =
     texts.title === stored.title &&
     texts.description === stored.description &&
-    texts.keywords.every((keyword, at) => keyword === String(stored.keywords[at]));
+    texts.keywords === stored.keywords;
   if (isSame) return false;
   if (hasDamagedKeywords(file)) {
     saveTextsOnly(file, texts);
@@ -76,6 +76,13 @@ function replaceInFile(
   const metadata = { ...stored, ...texts };
   saveForFiles([{ filePath: file, mtime: 0, metadata }]);
   return true;
+}
+
+/** The same list when it holds nothing to replace. Two keywords that become one are kept once. */
+function replaceInKeywords(keywords: string[], replaced: (text: string) => string): string[] {
+  const after = keywords.map((keyword) => replaced(String(keyword)));
+  if (after.every((keyword, at) => keyword === String(keywords[at]))) return keywords;
+  return [...new Set(after.map(sanitizeMetadataText))];
 }
 
 function hasDamagedKeywords(file: string): boolean {

@@ -78,7 +78,7 @@ export function useStatusMarkActions(): {
   const ask = (request: StatusMarkRequest, scope: MarkScope) => setQuestion({ ...request, scope });
   if (!question) return { ask, dialog: null };
 
-  const { status, scope } = question;
+  const { agency, status, scope } = question;
   const isClearing = status === 'clear';
 
   const suffix =
@@ -88,7 +88,7 @@ export function useStatusMarkActions(): {
   const wording = isClearing
     ? {
         title: `${t('contextMenu.clearMsStatus')} ${suffix}`,
-        description: t('contextMenu.clearMsStatusDescription'),
+        description: t('contextMenu.clearMsStatusDescription', { agency: t(AGENCY_LABEL_KEYS[agency]) }),
         variant: 'destructive' as const,
         requireTypedConfirmation: 'Clear',
         typedPlaceholder: t('contextMenu.clearMsStatusPlaceholder'),

@@ -68,7 +68,10 @@ export function earningsCards(earnings: EarningsPayload, enabled?: EnabledSet): 
 }
 
 function unpaidByAgency({ history, live }: EarningsPayload, agency: ReportAgency): AgencyAmount {
-  if (agency === 'getty') return { label: PENDING, ...gettyStatement(history, previousMonthKey()) };
+  if (agency === 'getty') {
+    const statement = gettyStatement(history, previousMonthKey());
+    return statement.amount > 0 ? statement : { ...statement, label: PENDING };
+  }
   return { agency, amount: live[agency]?.availableEarnings ?? earnedIn(history, agency, currentMonthKey()) };
 }
 
@@ -163,8 +166,7 @@ function runningMonth({ history, live }: EarningsPayload, agency: ReportAgency):
 }
 
 function gettyStatement(history: readonly EarningsHistoryRow[], month: string): AgencyAmount {
-  const amount = earnedIn(history, 'getty', month);
-  return { agency: 'getty', amount, ...(amount > 0 && { label: monthLabelOfPeriod(month) }) };
+  return { agency: 'getty', amount: earnedIn(history, 'getty', month), label: monthLabelOfPeriod(month) };
 }
 
 function earnedIn(history: readonly EarningsHistoryRow[], agency: ReportAgency, periodStart: string): number {

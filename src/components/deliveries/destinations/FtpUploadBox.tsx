@@ -69,6 +69,7 @@ export function FtpUploadBox({ destination, upload, box, className }: FtpUploadB
                 path: path ?? '…',
               })}
             </div>
+            <div className="text-sm text-muted-foreground">{t('ftpDestinations.box.replaces')}</div>
             {box.leftOutCount > 0 && (
               <div className="text-sm text-muted-foreground">
                 {t('ftpDestinations.box.leftOut', { count: box.leftOutCount, name })}

@@ -8,6 +8,7 @@ import { getGridLockEpoch, unlockGridEdits, useGridEditLock } from '../../../lib
 import { Button } from '../../ui/button';
 import { ScrollArea, Separator } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
+import { ask } from '../../workspace/state/questions';
 import { CategoryCountryFields } from '../fields/CategoryCountryFields';
 import { CONTENT_FLAGS, type ContentFlag, ContentFlagBoxes } from '../fields/ContentFlagBoxes';
 import { MetadataTextFields } from '../fields/MetadataTextFields';
@@ -67,8 +68,17 @@ export function MultiFileMetadataEditor({
         form.edit({ title: form.values.description });
       return;
     }
-    setFailure(undefined);
-    batchCopyDescToTitle(overwrite, description?.trim()).catch(setFailure);
+    const copy = () => {
+      setFailure(undefined);
+      batchCopyDescToTitle(overwrite, description?.trim()).catch(setFailure);
+    };
+    if (!overwrite || (form.values.title === '' && !form.mixed.has('title'))) return copy();
+    // It goes past "Save", so "Cancel" could not bring them back.
+    ask({
+      title: { key: 'workspace:metadata.replaceTitles', values: { count: remaining.length } },
+      confirm: { key: 'workspace:grid.replaceAll' },
+      onConfirm: copy,
+    });
   };
 
   return (

@@ -97,7 +97,9 @@ export function TestButton(props: TestButtonProps): ReactElement {
   const attempt = useAttempt(() => testLogin(agency, t, scope), isUnsaved);
   // These open the portal itself, where the user may have to sign in.
   const asksUser = scope === 'portal' || agency === 'getty';
-  const pendingText = asksUser && t('credentials.sessionPending', { agency: AGENCIES[agency].name });
+  const isProfileBusy = useIsStepRunning(agency);
+  const pendingKey = isProfileBusy ? 'credentials.waitingForLock' : 'credentials.sessionPending';
+  const pendingText = asksUser && t(pendingKey, { agency: AGENCIES[agency].name });
   const hasNewKey = attempt.result?.ok === false && attempt.result.code === 'hostKeyChanged';
   return (
     <>
@@ -129,14 +131,14 @@ export function ShutterstockTestButton({ isUnsaved }: { isUnsaved: boolean }): R
   }, [isRunning]);
 
   const textKey = () => {
-    if (isRunning) return `shutter.${isProfileBusy ? 'waitingForLock' : stage}`;
+    if (isRunning) return isProfileBusy ? 'waitingForLock' : `shutter.${stage}`;
     if (!result) return 'testLoginSession';
     if (result.ok) return 'shutter.sessionReady';
     return result.isWrongLogin ? 'shutter.wrongCredentials' : 'shutter.loginFailed';
   };
   return (
     <AttemptButton attempt={attempt} isUnsaved={isUnsaved}>
-      {t(`credentials.${textKey()}`)}
+      {t(`credentials.${textKey()}`, { agency: AGENCIES.shutterstock.name })}
     </AttemptButton>
   );
 }

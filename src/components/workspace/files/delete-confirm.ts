@@ -1,12 +1,14 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { TRACKED_AGENCIES } from '../../../../common/agencies/agencies';
+import { isSubmittedOrApproved } from '../../../lib/agencies/schedule-rules';
 import { onServerEventsResumed } from '../../../lib/client/event-bus';
 import { deleteConfirmText } from '../../../lib/files/files';
 import { useFileMoves } from '../../../lib/files/metadata-news';
 import type { ConfirmDialogProps } from '../../common/ConfirmDialog';
 import type { GridFile } from '../lists/grid-file';
 
-type AskedFiles = readonly Pick<GridFile, 'name' | 'path'>[];
+type AskedFiles = readonly GridFile[];
 
 interface DeleteConfirm {
   /**
@@ -19,19 +21,19 @@ interface DeleteConfirm {
 
 export function useDeleteConfirm(): DeleteConfirm {
   const { t } = useTranslation('common');
-  /** The names stay while the dialog fades away. */
-  const [question, setQuestion] = useState<{ names: readonly string[]; files?: AskedFiles }>({ names: [] });
+  /** The words stay while the dialog fades away. */
+  const [question, setQuestion] = useState<{ asked: AskedFiles; files?: AskedFiles }>({ asked: [] });
   const waiting = useRef<(agreed: boolean) => void>(undefined);
 
   const answer = useCallback((agreed: boolean) => {
-    setQuestion(({ names }) => ({ names }));
+    setQuestion(({ asked }) => ({ asked }));
     waiting.current?.(agreed);
     waiting.current = undefined;
   }, []);
 
   const confirmFileDelete = useCallback((files: AskedFiles) => {
     if (files.length === 0 || waiting.current) return Promise.resolve(false);
-    setQuestion({ names: files.map(({ name }) => name), files });
+    setQuestion({ asked: files, files });
     return new Promise<boolean>((resolve) => {
       waiting.current = resolve;
     });
@@ -42,12 +44,18 @@ export function useDeleteConfirm(): DeleteConfirm {
   useEffect(() => onServerEventsResumed(() => answer(false)), [answer]);
   useEffect(() => () => answer(false), [answer]);
 
+  const { asked } = question;
+  const isSubmitted = asked.some((file) => TRACKED_AGENCIES.some((id) => isSubmittedOrApproved(file, id)));
+  const loss = t('dialog.deleteForGood', { count: asked.length });
   return {
     confirmFileDelete,
     dialogProps: {
       open: question.files !== undefined,
-      title: deleteConfirmText(t, question.names),
-      description: t('dialog.deleteForGood', { count: question.names.length }),
+      title: deleteConfirmText(
+        t,
+        asked.map(({ name }) => name),
+      ),
+      description: isSubmitted ? `${loss}\n${t('dialog.agenciesKeep')}` : loss,
       confirmLabel: t('button.delete'),
       cancelLabel: t('button.cancel'),
       variant: 'destructive',

@@ -105,8 +105,9 @@ test('deleting asks, forgets what is gone and tells what is not', async () => {
   select(A, B);
   screen.set({ activeFile: A });
   fileActions.deleteSelection();
+  const question = await page.findByRole('alertdialog', { name: 'Delete 2 files?' });
+  expect(question.textContent).not.toContain('Agencies');
   // A hasty Enter deletes nothing.
-  await page.findByRole('alertdialog', { name: 'Delete 2 files?' });
   await userEvent.keyboard('{Enter}');
   await waitFor(() => expect(page.queryByRole('alertdialog')).toBeNull());
   expect(requests).toEqual([]);
@@ -140,8 +141,9 @@ test.each<[string, (events: ReturnType<typeof serveEvents>) => unknown]>([
 test('the menu of a file that is not selected deletes that file alone', async () => {
   answers['/api/files/delete'] = { deleted: [C.path], errors: [] };
   select(A, B);
-  fileActions.handleContextAction('delete', C);
-  await userEvent.click(await page.findByRole('button', { name: 'Delete' }));
+  fileActions.handleContextAction('delete', { ...C, gettyStatus: 3 });
+  await page.findByText(/^The file is deleted.* Agencies keep what was submitted\.$/);
+  await userEvent.click(page.getByRole('button', { name: 'Delete' }));
   await waitFor(() => expect(requests).toEqual([['/api/files/delete', { files: [C.path] }]]));
 });
 

@@ -4,7 +4,6 @@ import { serve } from '../../../../tests/page/serve';
 import { notify } from '../../../lib/shell/toast';
 import { answerQuestion } from '../state/questions';
 import { screen, startState } from '../state/screen-state';
-import { NO_FILTER } from '../state/view-state';
 import { createScreenActions } from './screen-actions';
 
 const requests: [string, unknown][] = [];
@@ -62,13 +61,10 @@ it('pastes into the open folder or another, as often as wanted, and says what it
 it('replaces nothing before the user agrees', async () => {
   answer = () => Response.json({ updatedCount: 3 });
   actions.replaceInFolder('cat', 'dog', ['title'], false);
-  expect(screen.get().question?.description).toBeUndefined();
   answerQuestion(false);
   expect(requests).toEqual([]);
   expect(onReplaced).not.toHaveBeenCalled();
-  screen.set({ filter: { ...NO_FILTER, mediaTypes: new Set(['photo']) } });
   actions.replaceInFolder('cat', 'dog', ['title'], false);
-  expect(screen.get().question?.description).toEqual({ key: 'workspace:grid.replaceHidden' });
   answerQuestion(true);
   await vi.waitFor(() => expect(notify.success).toHaveBeenCalledWith('workspace:grid.replaced'), 60_000);
   expect(requests[0]?.[1]).toEqual({

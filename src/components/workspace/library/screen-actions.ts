@@ -13,7 +13,6 @@ import type { Translate } from '../../../lib/text/i18n';
 import { useLatest } from '../../../lib/view/use-latest';
 import { syncTasks } from '../../../processing/tasks/queue-sync';
 import { clearThumbnailCache } from '../grid/thumbnails/picture-loader';
-import { activeFilterChips } from '../lists/filter';
 import { ask } from '../state/questions';
 import { screen } from '../state/screen-state';
 import { getSelectedFiles } from '../state/selection';
@@ -94,7 +93,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
     },
 
     replaceInFolder: (find, replace, scope, caseSensitive) => {
-      const { selectedFolder: folder, filter } = screen.get();
+      const { selectedFolder: folder } = screen.get();
       if (!folder) return;
       const { t } = services();
       const fields = scope.map((field) => t(`workspace:grid.field.${field}`)).join(', ');
@@ -103,8 +102,7 @@ export function createScreenActions(services: () => ScreenActionServices): Scree
           key: 'workspace:grid.replaceConfirm',
           values: { find, replace, scope: fields },
         },
-        description:
-          activeFilterChips(filter).length > 0 ? { key: 'workspace:grid.replaceHidden' } : undefined,
+        description: { key: 'workspace:grid.replaceHidden' },
         confirm: { key: 'workspace:grid.replaceAll' },
         onConfirm: () =>
           orSay(async () => {

@@ -5,8 +5,10 @@ import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
+import { countFailedRuns } from './runs/run-end';
 import { submitsSettled } from './submit/run-lock';
 import { syncQueue } from './tasks/queue-sync';
+import { allTasks, taskStore } from './tasks/task-store';
 
 /* Closing the window while work runs. */
 
@@ -24,6 +26,8 @@ const OPEN: Closing = { question: null, closePending: false, drainTotal: 0 };
 const LAST_WORDS_MS = 2000;
 
 const closing = createStore(OPEN);
+/** Those from before the question. */
+let knownFailures: unknown[] = [];
 
 export const isClosePending = () => closing.get().closePending;
 export const useCloseQuestion = () => useField(closing, 'question');
@@ -42,6 +46,7 @@ export function askIfBusy(): boolean {
   const counts = activeWork();
   if (counts.total === 0) return false;
   answerCloseRequest('defer');
+  knownFailures = failures();
   closing.set({ question: counts });
   return true;
 }
@@ -76,5 +81,15 @@ async function quitIfDrained(): Promise<void> {
   await submitsSettled();
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
-  if (isClosePending() && activeWork().total === 0) await closeNow();
+  if (!isClosePending() || activeWork().total > 0) return;
+  const hasNewFailure = failures().some((failure) => !knownFailures.includes(failure));
+  if (hasNewFailure) cancelClose();
+  else await closeNow();
+}
+
+/** What only this window tells. Single files that were refused stand in the history. */
+function failures(): unknown[] {
+  const broken = allTasks().filter(({ status, runCounts }) => status === 'error' && !runCounts?.failed);
+  const { redoable = [], contentErrors = [] } = taskStore.get().aiRunSummary ?? {};
+  return [...broken.map(({ id }) => id), ...redoable, ...contentErrors, countFailedRuns()];
 }

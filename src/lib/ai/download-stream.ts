@@ -1,5 +1,6 @@
 import { ServerError, sendRequest } from '../client/api';
 import { readEventStream } from '../client/event-stream';
+import { asFileWork } from '../files/file-work';
 
 interface DownloadOptions<Frame> {
   body?: object;
@@ -12,7 +13,14 @@ interface DownloadOptions<Frame> {
  * Starts a download on the server and follows it to its last frame, which tells the outcome. Rejects when the
  * route refuses, and when the stream breaks off: neither means that anything has arrived.
  */
-export async function followDownload<Frame extends { done: boolean }>(
+export function followDownload<Frame extends { done: boolean }>(
+  path: string,
+  options: DownloadOptions<Frame>,
+): Promise<Frame> {
+  return asFileWork(download(path, options));
+}
+
+async function download<Frame extends { done: boolean }>(
   path: string,
   { body, signal = new AbortController().signal, onFrame }: DownloadOptions<Frame>,
 ): Promise<Frame> {

@@ -5,6 +5,7 @@ import { type Route, refuse, serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
 import { checkPreflight } from '../../../lib/ai/preflight';
 import { useSettings } from '../../../lib/settings/settings';
+import { activeWork } from '../../../processing/active-work';
 import { taskStore } from '../../../processing/tasks/task-store';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
@@ -105,6 +106,7 @@ test.each([
 
 test('only the missing model is pulled, after asking, and both a failure and the end are told', async () => {
   const pulled: unknown[] = [];
+  let workWhilePulled = 0;
   let answer: object = { status: 'error', error: 'no such model' };
   const status = {
     ollamaRunning: true,
@@ -117,8 +119,10 @@ test('only the missing model is pulled, after asking, and both a failure and the
     { code: 'model-missing', detail: 'e' },
     {
       'GET /api/ai/ollama/status': () => status,
-      'POST /api/ai/ollama/pull': (body) => {
+      'POST /api/ai/ollama/pull': async (body) => {
         pulled.push(body);
+        await sleep(0);
+        workWhilePulled = activeWork().files;
         return frames({ done: true, ...answer });
       },
     },
@@ -139,6 +143,8 @@ test('only the missing model is pulled, after asking, and both a failure and the
   await press('Download');
   await screen.findByText('no such model');
   expect(pulled).toEqual([{ model: 'e', ollamaUrl: 'u' }]);
+  expect(workWhilePulled).toBe(1);
+  expect(activeWork().files).toBe(0);
 
   answer = { status: 'success' };
   await press('Retry');

@@ -41,7 +41,10 @@ function CloseConfirmDialog({ counts: { ai, submission, files } }: { counts: Act
       closeButton={false}
       alert
     >
-      <DialogBody className="font-medium">{parts.filter(Boolean).join(' · ')}</DialogBody>
+      <DialogBody>
+        <p className="font-medium">{parts.filter(Boolean).join(' · ')}</p>
+        <p className="mt-2">{t('closeConfirm.resumable')}</p>
+      </DialogBody>
       <DialogFooter>
         <Button onClick={cancelClose}>{t('closeConfirm.cancel')}</Button>
         <Button variant="primary" onClick={closeWhenDone}>

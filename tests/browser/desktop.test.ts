@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   chmodSync,
@@ -386,9 +386,19 @@ function openedPage(): Promise<Page> {
     const isShown = page && (await page.evaluate('!!window.root?.childElementCount'));
     if (isShown) return page;
     await browser.disconnect();
-    throw new Error('The page is not there yet');
+    throw new Error(`The page is not there yet, but ${pages.map((other) => other.url()).join(', ')}`);
   };
-  return vi.waitFor(find, { timeout: WINDOW_PATIENCE_MS, interval: 300 });
+  return vi.waitFor(find, { timeout: WINDOW_PATIENCE_MS, interval: 300 }).catch((error: Error) => {
+    throw new Error(`${error.message}\n${describeBrowsers()}`, { cause: error });
+  });
+}
+
+/** For a window that does not come: whether its browser hangs, works or has gone, and what the program says of it. */
+function describeBrowsers(): string {
+  const columns = 'pid,stat,etime,time,args';
+  const { stdout } = spawnSync('ps', ['-o', columns, '-g', browsers().join()], { encoding: 'utf8' });
+  const processes = stdout.replace(/^(.{150}).*/gm, '$1');
+  return `Started: ${browsers().join()}. Left of them:\n${processes}The program: ${started.at(-1)?.output()}`;
 }
 
 function connect(): Promise<Browser> {

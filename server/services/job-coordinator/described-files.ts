@@ -21,10 +21,11 @@ export function forgetDescribed(stepId: string): void {
   forgetUnfinished(KIND, stepId);
 }
 
-/** Of steps that were deleted before they ended. */
-export function forgetDescribedOfGoneSteps(): void {
+/** Also what their submissions went without. */
+export function forgetNotesOfGoneSteps(): void {
   const live = getUnfinishedStepIds();
-  for (const { id } of listUnfinished(KIND)) if (!live.has(id)) forgetDescribed(id);
+  for (const kind of [KIND, 'left-behind'] as const)
+    for (const { id } of listUnfinished(kind)) if (!live.has(id)) forgetUnfinished(kind, id);
 }
 
 function describedBy(stepId: string): { absPath: string }[] {

@@ -163,8 +163,9 @@ describe('work that pages had queued', () => {
 
   test('goes on with what a submission had not sent yet', () => {
     discardInterruptedJobs();
+    const leftBehind = { files: ['refused.jpg'], reason: 'No' };
     const submit = (type: TrackedAgency) =>
-      addTask({ type, folder: '/p', files: names, options: { dryRun: false } });
+      addTask({ type, folder: '/p', files: names, options: { dryRun: false }, leftBehind });
     const [{ id }, next] = [submit('adobe'), submit('getty')];
     claimTask(id);
     for (const file of names.slice(1)) markFileCompleted('adobe', `/p/${file}`);
@@ -176,7 +177,8 @@ describe('work that pages had queued', () => {
     ]);
     resumeInterruptedJobs();
     expect(taskStates()).toEqual(['adobe queued', 'getty queued']);
-    expect(listTasks()[0]).toMatchObject({ files: [join('/p/0.jpg')], options: { dryRun: false } });
+    const rest = { files: [join('/p/0.jpg')], options: { dryRun: false }, leftBehind };
+    expect(listTasks()[0]).toMatchObject(rest);
   });
 
   test('is forgotten when the user discards it, or had stopped it', () => {

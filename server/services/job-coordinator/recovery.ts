@@ -8,7 +8,7 @@ import {
   resumeRequests,
 } from '../status-controller/queue/interrupted-tasks';
 import { stopJobs } from './coordinator';
-import { forgetDescribedOfGoneSteps } from './described-files';
+import { forgetNotesOfGoneSteps } from './described-files';
 import { endStep } from './endings';
 import { holdBackJobs, tick } from './pass';
 import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
@@ -42,7 +42,7 @@ export function recoverOnStartup(): void {
     if (status !== 'running' && status !== 'stopping') writebackJobTerminal(id, status);
   }
   clearFinishedJobs();
-  forgetDescribedOfGoneSteps();
+  forgetNotesOfGoneSteps();
   recoverTasks();
   // A job may only have lacked its end.
   tick();

@@ -8,6 +8,7 @@ type UnfinishedKind =
   | 'move'
   | 'write-back'
   | 'described'
+  | 'left-behind'
   | 'ai-task'
   | 'in-transit'
   | 'adobe-submit'

@@ -14,6 +14,7 @@ import {
   isCoordinatorManaged,
   isFinished,
   isServerKnown,
+  isWaiting,
   type PipelineOptions,
   type ProcessingTask,
   tasksOverlap,
@@ -106,6 +107,7 @@ export function retryRedoable(): void {
 
 /** Starts the next task of every type that is free. A submission waits for the AI work on its files. */
 export function promote(): void {
+  putShortAiWorkFirst();
   const aiWork = allTasks().filter((task) => task.type === 'ai' && !isFinished(task));
   const waitsForAi = (task: ProcessingTask) =>
     task.type !== 'ai' && aiWork.some((ai) => tasksOverlap(task, ai));
@@ -132,6 +134,21 @@ export function promote(): void {
       });
     }
   }
+}
+
+/**
+ * A few photos do not wait for a whole shoot: they go before its parts that still wait, as on the server. They also
+ * stand there in the list, for the card tells of the last.
+ */
+function putShortAiWorkFirst(): void {
+  const tasks = allTasks();
+  const isShort = ({ batchGroupTotal, files }: ProcessingTask) =>
+    (batchGroupTotal ?? files.length) <= AI_SUB_BATCH_SIZE;
+  const at = tasks.findIndex((task) => task.type === 'ai' && isWaiting(task) && !isShort(task));
+  const passes = (task: ProcessingTask) => task.type === 'ai' && isShort(task);
+  const rest = at < 0 ? [] : tasks.slice(at);
+  const [short, others] = [rest.filter(passes), rest.filter((task) => !passes(task))];
+  if (short.length > 0) taskStore.set({ tasks: [...tasks.slice(0, at), ...short, ...others] });
 }
 
 async function startTask(queued: ProcessingTask): Promise<void> {

@@ -5,7 +5,7 @@ import { cancelWaitingSteps, patchQueueTaskStatus } from '../../lib/jobs/queue';
 import { fetchAiBatchStatus, requestAiBatchStop } from '../../lib/jobs/runs';
 import { pipelineRuns } from './agency/agency-tasks';
 import { runStampOf } from './agency/pipeline-state';
-import { abortAiStream } from './ai/ai-tasks';
+import { abortAiStream, endWithoutBatch } from './ai/ai-tasks';
 import { syncQueue } from './queue-sync';
 import { isFinished, isUnderWay, isWaiting, type ProcessingTask } from './task';
 import { findStuckStoppingTasks, STUCK_STOPPING_MS } from './task-status';
@@ -28,6 +28,8 @@ const AI_STOP_POLL_MS = 1000;
 export async function stopTask(type: TaskType): Promise<void> {
   logStep(`stopTask: type=${type}`);
   const dropped = deleteTasks((other) => other.type === type && isWaiting(other), 'stopped');
+  // A small request may be at work between the parts of a long one, which is summed up here.
+  if (type === 'ai') dropped.forEach(endWithoutBatch);
   const cancelled = cancelWaitingSteps(type);
   const task = taskUnderWay(type);
   if (task?.status === 'running') return stopRun(task, cancelled);

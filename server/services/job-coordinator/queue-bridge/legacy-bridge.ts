@@ -10,6 +10,7 @@ import {
   updateTaskStatus,
 } from '../../status-controller/queue/processing-queue';
 import { isRequested } from '../../status-controller/queue/text-requests';
+import { noteUnfinished, readUnfinished } from '../../storage/unfinished-work';
 import { workInPortions } from '../portions';
 import {
   getJob,
@@ -27,9 +28,6 @@ import {
  */
 
 export const TASKS_PER_TURN = 50;
-
-/** By step, for its card. */
-const leftBehind = new Map<string, LeftBehind>();
 
 export function bridgeQueuedStepsForJob(job: Job, steps: readonly JobStep[]): void {
   const aiTotal = aiSubsetTotal(steps);
@@ -61,11 +59,12 @@ export function bridgePromotedStep(step: JobStep, job: Job): void {
   debugLog('jobs', `bridged promoted step ${step.id} as legacy task ${task.id}`);
 }
 
-/** A step that waits for AI work has no card yet on which it could tell what it has lost. */
+/** A step that waits for AI work has no card yet on which it could tell what it has lost, and may outlive a restart. */
 export function noteLeftBehind(stepId: string, lost: LeftBehind): void {
-  const before = leftBehind.get(stepId);
+  const before = leftBehindBy(stepId);
   const files = [...(before?.files ?? []), ...lost.files];
-  leftBehind.set(stepId, { ...lost, files, reason: lost.reason || before?.reason });
+  const all: LeftBehind = { ...lost, files, reason: lost.reason || before?.reason };
+  noteUnfinished('left-behind', stepId, JSON.stringify(all));
   const why = lost.stopped ? 'was stopped' : `failed (${lost.reason || 'no reason'})`;
   debugLog('jobs', `step ${stepId} goes without ${lost.files.join(', ')}: the AI work on them ${why}`);
 }
@@ -161,12 +160,15 @@ function mirror(
   status?: QueueTaskStatus,
 ): ProcessingQueueTask {
   const { folder, options } = job;
-  const lost = leftBehind.get(id);
-  leftBehind.delete(id);
   return addTask({
     ...{ type, folder, files, options, status, batchGroup: job.id, batchGroupTotal, stepId: id, askedAt },
-    ...(lost && { leftBehind: lost }),
+    leftBehind: leftBehindBy(id),
   });
+}
+
+function leftBehindBy(stepId: string): LeftBehind | undefined {
+  const note = readUnfinished('left-behind', stepId);
+  return note && JSON.parse(note);
 }
 
 function taskOf({ id }: StepHead, statuses?: readonly QueueTaskStatus[]): ProcessingQueueTask | undefined {

@@ -37,10 +37,10 @@ export function resumeRequests(): void {
   for (const [batchGroup, tasks] of requests()) {
     const batchGroupTotal = countFiles(tasks);
     for (const { note } of tasks) {
-      const { type, folder, files, options } = note;
+      const { type, folder, files, options, leftBehind } = note;
       const group = note.batchGroup ? { batchGroup, batchGroupTotal } : {};
       const paths = files.map(({ absPath }) => absPath);
-      addTask({ type, folder: folder.absPath, files: paths, options, ...group });
+      addTask({ type, folder: folder.absPath, files: paths, options, leftBehind, ...group });
     }
   }
   // Before the old notes go, or another end at this moment would lose the work.

@@ -14,7 +14,8 @@ import { allRecords, type TaskRecord } from './task-list';
 const KIND = 'ai-task';
 
 /** Its paths follow what is renamed and moved. */
-export interface KeptTask extends Pick<ProcessingQueueTask, 'type' | 'options' | 'batchGroup'> {
+export interface KeptTask
+  extends Pick<ProcessingQueueTask, 'type' | 'options' | 'batchGroup' | 'leftBehind'> {
   folder: { absPath: string };
   /** Those that are left to do. */
   files: { absPath: string }[];
@@ -75,8 +76,8 @@ function isToKeep({ task: { stepId, status } }: TaskRecord): boolean {
 }
 
 function noteOf({ task, keys, completedFiles }: TaskRecord): KeptTask {
-  const { type, folder, options, batchGroup } = task;
+  const { type, folder, options, batchGroup, leftBehind } = task;
   const files = task.files.filter((_, at) => !completedFiles.has(keys[at]!));
   const placeOf = (file: string) => ({ absPath: isAbsolute(file) ? file : join(folder, file) });
-  return { type, folder: { absPath: folder }, files: files.map(placeOf), options, batchGroup };
+  return { type, folder: { absPath: folder }, files: files.map(placeOf), options, batchGroup, leftBehind };
 }

@@ -114,8 +114,10 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
 
 function CompactProgress({ task, pipeline: { uploadProgress, stageMessage } }: OfRun): ReactElement | null {
   const isDone = task.status === 'done';
-  // A green bar of uploads would contradict the counts below it.
-  if (isDone ? task.runCounts?.failed || task.runCounts?.deferred : !isUnderWay(task)) return null;
+  const { attempted, succeeded } = task.runCounts ?? {};
+  // A green bar of some uploads would contradict the counts below it, which are those of all runs.
+  if (isDone ? uploadProgress?.total !== attempted || attempted !== succeeded : !isUnderWay(task))
+    return null;
   if (uploadProgress?.total)
     return <UploadBar text={stageMessage} progress={uploadProgress} isDone={isDone} />;
   // Before the first upload a run may be waiting for the user, to sign in for one.

@@ -7,6 +7,7 @@ import { serveRoutes } from '../../../tests/serve-routes';
 import { runApart } from '../../lib/apart/run-apart';
 import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { closeDatabase, getDb } from '../../services/storage/database';
+import { setSetting } from '../../services/storage/settings';
 import { preflightRoutes } from './preflight';
 
 vi.mock('../../lib/apart/run-apart', { spy: true });
@@ -75,9 +76,12 @@ it('finds sound, and files without a category or a shoot date', async () => {
   writeFileSync(join(folder, 'data.txt'), 'category: Nature');
   const [bare, asItIs] = [join(folder, 'bare.jpg'), join(folder, 'as it is.jpg')];
   const toDescribe = [bare, '/unknown.jpg'];
-  expect(
-    await ask('POST', '/api/shutterstock/preflight', { files: [...toDescribe, asItIs], toDescribe }),
-  ).toEqual([200, { missing: ['/unknown.jpg', asItIs] }]);
+  const body = { files: [...toDescribe, asItIs], toDescribe };
+  const missing = async () => (await ask('POST', '/api/shutterstock/preflight', body))[1];
+  expect(await missing()).toEqual({ missing: ['/unknown.jpg', asItIs] });
+  // In two steps the model names one itself.
+  setSetting('simplePrompt', 'false');
+  expect(await missing()).toEqual({ missing: [asItIs] });
   expect(await answer('/api/getty/preflight', [broken, '/gone.jpg'])).toEqual({
     missing: [broken, '/gone.jpg'],
   });

@@ -11,6 +11,7 @@ import { operate } from '../operate/operate-state';
 import { listedIn, submitAndShow } from '../submit/entry-points';
 import { screen } from '../workspace/state/screen-state';
 import { getSelectedFiles } from '../workspace/state/selection';
+import { hiddenAmong } from './in-scope';
 
 /** The tiles do not show it. */
 function unready(files: readonly EnrichedFile[]): string {
@@ -39,7 +40,7 @@ export async function handleAgencyTap(
     total > 0
       ? i18next.t('workspace:mobile.submitSelected', { n: files.length, total, agency: name }) +
         unready(files)
-      : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name });
+      : i18next.t('operate:submit.submitConfirm', { count: files.length, agency: name }) + hiddenAmong(files);
   const onConfirm = (contentType?: string) =>
     void submitAndShow({
       agency,

@@ -184,18 +184,17 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
   const say = (key: string, values?: object) => t(`${TEXTS[question.gate]}.${key}`, { ...values });
   const focus = useRef<HTMLButtonElement>(null);
   const isBusy = answers.some(({ busy }) => busy);
-  // Who presses Cancel expects that nothing leaves, and a submission cannot be taken back.
   const onlyFor = 'onlyFor' in question && question.onlyFor;
   const agency = onlyFor && t(AGENCY_LABEL_KEYS[onlyFor]);
   const cancel: GateAnswer = { key: 'cancel', onClick: () => question.settle(null) };
+  const skip: GateAnswer = { key: 'skip', onClick: () => question.settle('skip') };
   return (
     <Dialog
       open
       alert
       width={520}
       closeButton={false}
-      // Escape would not stop the others.
-      dismissible={!isBusy && !onlyFor}
+      dismissible={!isBusy}
       initialFocus={focus}
       title={say('title', { count: flaggedPaths(question).length })}
       description={say('body')}
@@ -203,17 +202,17 @@ function GateDialog({ question, answers, focused = 'cancel', children }: GateDia
     >
       <DialogBody className="flex flex-col gap-3">
         {children}
-        {agency && <Notice tone="warning">{t('gate.othersGoOn', { agency })}</Notice>}
+        {agency && <Notice tone="warning">{t('gate.concernsOnly', { agency })}</Notice>}
       </DialogBody>
       <DialogFooter>
-        {[cancel, ...answers].map(({ key, values, ...button }) => (
+        {[cancel, ...(agency ? [skip] : []), ...answers].map(({ key, values, ...button }) => (
           <Button
             key={key}
             ref={key === focused ? focus : undefined}
             disabled={isBusy && key !== cancel.key}
             {...button}
           >
-            {agency && key === cancel.key ? t('gate.cancelOnly', { agency }) : say(key, values)}
+            {key === skip.key ? t('gate.skip', { agency }) : say(key, values)}
           </Button>
         ))}
       </DialogFooter>

@@ -57,6 +57,9 @@ const showAgain = () => state.set({ moment: state.get().moment + 1 });
 /** For every folder and agency at once. */
 export const toggleAutoSubmit = () => state.set({ running: !state.get().running });
 
+/** Until the user starts it in this page, no mark sends anything from here. */
+export const useIsAutoSubmitOn = () => useField(state, 'running');
+
 /** The marks for the rows of a long list, which should not each ask for the settings. */
 export const useAutoSubmitMarks = () => useField(state, 'config');
 

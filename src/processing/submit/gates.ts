@@ -18,9 +18,12 @@ import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
 
 /*
- * The checks before files leave. Each answers the files that go on, or null when the user cancels. One that cannot
- * reach the server lets everything through.
+ * The checks before files leave. Each answers the files that go on, or null when the user cancels: nothing leaves
+ * then. One that cannot reach the server lets everything through.
  */
+
+/** What a check answers when the user skips its agency. */
+export const SKIPPED: readonly never[] = [];
 
 type GateFile = ChosenFile & Pick<EnrichedFile, 'metadataComplete'>;
 
@@ -30,16 +33,18 @@ export type Finding =
   | {
       gate: 'audio' | 'category' | 'shoot-date';
       paths: string[];
-      /** The one agency that a cancel takes out, while others go on. */
+      /** The agency that asks, when others would go on without it. */
       onlyFor?: TrackedAgency;
     };
+
+/** The paths to leave out, `skip` to leave out the agency that asks, or null to cancel. */
+type Answer = readonly string[] | 'skip' | null;
 
 export type PendingGate<Found extends Finding = Finding> = Found & {
   id: number;
   /** All that were checked. */
   files: readonly GateFile[];
-  /** Takes the paths to leave out, or null to cancel. */
-  settle: (leftOut: readonly string[] | null) => void;
+  settle: (answer: Answer) => void;
 };
 
 const questions = createStore<{ pending: readonly PendingGate[] }>({ pending: [] });
@@ -152,18 +157,19 @@ function createGate(
       });
       if (!finding || flaggedPaths(finding).length === 0) return files;
       const leftOut = await ask(finding, files);
+      if (leftOut === 'skip') return SKIPPED;
       const keys = toNormalizedPathSet(leftOut ?? []);
       return leftOut && files.filter(({ path }) => !hasNormalizedPath(keys, path));
     });
   };
 }
 
-function ask(finding: Finding, files: readonly GateFile[]): Promise<readonly string[] | null> {
+function ask(finding: Finding, files: readonly GateFile[]): Promise<Answer> {
   const id = ++lastId;
   return new Promise((resolve) => {
-    const settle: PendingGate['settle'] = (leftOut) => {
+    const settle: PendingGate['settle'] = (answer) => {
       questions.set({ pending: questions.get().pending.filter((question) => question.id !== id) });
-      resolve(leftOut);
+      resolve(answer);
     };
     questions.set({ pending: [...questions.get().pending, { ...finding, id, files, settle }] });
   });

@@ -16,7 +16,7 @@ import {
 } from '../tasks/agency/run-messages';
 import { logStep } from '../tasks/task-store';
 import { bulkSubmit } from './bulk-progress';
-import { agencyGate, audioGate, leaveOutAiBlocked, videoDurationGate } from './gates';
+import { agencyGate, audioGate, leaveOutAiBlocked, SKIPPED, videoDurationGate } from './gates';
 import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 import { runLocked } from './run-lock';
 import { readSubmitSettings, runOptionsOf } from './run-options';
@@ -36,7 +36,7 @@ interface AsgTarget {
   files: readonly EnrichedFile[];
 }
 
-interface AsgPlan {
+export interface AsgPlan {
   targets: AsgTarget[];
   skipped: AllAgencySubmitResult['skipped'];
 }
@@ -115,7 +115,7 @@ function asgSkipReason(
   return unsubmitted.length === 0 ? 'no-eligible-files' : null;
 }
 
-/** Null when a question that concerns all agencies is cancelled; an agency's own takes only that one out. */
+/** Null once a question is cancelled. */
 async function passGates({ targets, skipped }: AsgPlan): Promise<AsgPlan | null> {
   const inTime = await videoDurationGate(targets[0]!.agency, unionOf(targets));
   const silent = inTime && (await audioGate(inTime));
@@ -128,8 +128,13 @@ async function passGates({ targets, skipped }: AsgPlan): Promise<AsgPlan | null>
       files.filter((file) => passed.has(file)),
       { othersGoOn: plan.targets.length > 0 || at < targets.length - 1 },
     );
-    if (kept?.length) plan.targets.push({ agency, files: kept });
-    else plan.skipped.push({ agency, reason: kept ? 'no-eligible-files' : 'cancelled' });
+    if (!kept) {
+      // The question was about one agency, and the others get nothing either.
+      notify.info(i18next.t('operate:submit.asgNothingSent'));
+      return null;
+    }
+    if (kept.length > 0) plan.targets.push({ agency, files: kept });
+    else plan.skipped.push({ agency, reason: kept === SKIPPED ? 'cancelled' : 'no-eligible-files' });
   }
   return plan;
 }

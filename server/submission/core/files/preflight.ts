@@ -4,6 +4,7 @@ import type { AudioPreflight, DurationPreflight } from '../../../../common/agenc
 import { resolveVideoDurationLimits } from '../../../../common/agencies/video-duration';
 import { normalizePath } from '../../../../common/paths';
 import { createSlotPool } from '../../../../common/slot-pool';
+import { isSinglePass } from '../../../ai/recognition/tunables';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { ffmpegSlots } from '../../../services/media/ffmpeg';
 import { updateVideoInfo } from '../../../services/media/stored-video-info';
@@ -25,7 +26,7 @@ export async function filesWithoutShootDate(paths: readonly string[]): Promise<s
   return files.filter((path) => (dates.get(path)?.origin ?? 'mtime') === 'mtime');
 }
 
-/** The AI gives its folder's category to each file `toDescribe` before it is sent. */
+/** The AI gives each file `toDescribe` a category before it is sent: its folder's, or in two steps one that it finds. */
 export async function filesWithoutCategory(
   paths: readonly string[],
   toDescribe: readonly string[] = [],
@@ -39,6 +40,7 @@ export async function filesWithoutCategory(
   const missing = files.filter((path) => !withCategory.has(normalizePath(path)));
 
   const described = new Set(toDescribe.map(normalizePath));
+  if (!isSinglePass()) return missing.filter((path) => !described.has(normalizePath(path)));
   const folders = new Set(missing.filter((path) => described.has(normalizePath(path))).map(dirname));
   const withHint = new Set<string>();
   for (const folder of folders) {

@@ -10,6 +10,8 @@ import { ContentTypeOverridePicker } from '../ContentTypeOverridePicker';
 interface UntrackedUploadConfirmDialogProps {
   agency: UntrackedAgency;
   files: readonly MarkedFile[];
+  /** Follows the question. */
+  note?: string;
   onConfirm: (pick?: ContentTypePick) => void;
   onCancel: () => void;
 }
@@ -18,6 +20,7 @@ interface UntrackedUploadConfirmDialogProps {
 export function UntrackedUploadConfirmDialog({
   agency,
   files,
+  note = '',
   onConfirm,
   onCancel,
 }: UntrackedUploadConfirmDialogProps): ReactElement {
@@ -31,7 +34,7 @@ export function UntrackedUploadConfirmDialog({
       onClose={onCancel}
       closeButton={false}
       width={480}
-      title={<span className="text-base">{title}</span>}
+      title={<span className="text-base">{title + note}</span>}
     >
       <DialogBody>
         <ContentTypeOverridePicker

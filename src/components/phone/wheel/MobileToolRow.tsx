@@ -15,6 +15,7 @@ import { screen } from '../../workspace/state/screen-state';
 import { clearSelection, select, useSelectedFiles, useTargetFiles } from '../../workspace/state/selection';
 import { sortByProcess } from '../../workspace/state/work';
 import { flyTilesToProcessing } from '../fly-tiles';
+import { hiddenAmong } from '../in-scope';
 import { type Overlay, phone, showOverlay, usePhone } from '../phone-state';
 import { Sheet } from '../sheets/Sheet';
 import { AgencyWheel } from './AgencyWheel';
@@ -86,6 +87,7 @@ export const MobileToolRow = memo(function MobileToolRow({
               key={agency}
               agency={agency}
               files={confirm.files}
+              note={hiddenAmong(confirm.files)}
               onConfirm={confirmUpload}
               onCancel={closeConfirm}
             />
@@ -101,7 +103,7 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
   const inScope = useTargetFiles();
   const hasSelection = selected.length > 0;
   const count = useMemo(() => countFilesToDescribe(selected, listed), [selected, listed]);
-  // The tap ends the selection, and a model may load for minutes: a second tap would describe the whole folder.
+  // After a tap that ended a selection, a second one would describe the whole folder. A model may load for minutes.
   const isResting = usePhone('aiStarts') > 0;
   const describe = () => {
     if (hasSelection) return generateFiles(selected, { onBeforeEnqueue: sortByProcess });
@@ -113,14 +115,16 @@ function AiButton({ listed, status }: { listed: readonly GridFile[]; status: Act
     });
   };
   const run = async () => {
+    const rest = () => setTimeout(countAiStarts, REST_MS, -1);
     countAiStarts(1);
+    if (!hasSelection) rest();
     flyTilesToProcessing(inScope.map(({ path }) => path));
     const giveBack = endSelection();
     try {
       const queued = await describe();
       if (count > 0 && queued.length === 0) giveBack();
     } finally {
-      setTimeout(countAiStarts, REST_MS, -1);
+      if (hasSelection) rest();
     }
   };
   return (

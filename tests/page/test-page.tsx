@@ -21,7 +21,8 @@ export function inPage(client = createQueryClient()) {
 /** Members in the order in which the server sends them. */
 export function fileAt(path: string, more: Partial<EnrichedFile> = {}): EnrichedFile {
   const name = path.split('/').at(-1);
-  return { name, path, mediaType: 'photo', metadataComplete: null, keywords: [], ...more } as EnrichedFile;
+  const texts = { title: '', description: '', keywords: [] };
+  return { name, path, mediaType: 'photo', metadataComplete: null, ...texts, ...more } as EnrichedFile;
 }
 
 export function listingOf(...files: EnrichedFile[]) {

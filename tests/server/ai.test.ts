@@ -463,6 +463,12 @@ test('a watched folder has its new photos described, but none that is excluded, 
   expect(told().slice(1)).toEqual(
     ['file-detected', 'processing', 'completed'].map((it) => `watch:${it} new.jpg`),
   );
+
+  // The next card is copied over this one.
+  photos('Private/secret.jpg', 'Trip/new.jpg');
+  getDb().exec('UPDATE image_metadata SET may_be_new = 1');
+  await post('/api/files/replaced', { files: [secret, fresh], areNew: true });
+  await eventually(() => titleInFile(fresh)).toBe(TITLE);
   expect(titleOf(secret)).toBeFalsy();
 
   failChats('hang');
@@ -473,6 +479,29 @@ test('a watched folder has its new photos described, but none that is excluded, 
   expect((await read(get('/api/ai/watch/status', { folder: library })))[1]).toMatchObject({
     watching: false,
   });
+});
+
+test('what waits in a folder is given up when Auto begins anew without it', async () => {
+  const [past, other] = [makeFolder('Past'), makeFolder('Other')];
+  const start = async (...folders: string[]) => {
+    const watch = await follow<WatchEvent>('/api/ai/watch/start-multi', { folders });
+    onTestFinished(watch.leave);
+    await eventually(() => watch.frames.length).toBe(folders.length);
+    return watch;
+  };
+  const first = await start(past, other);
+  failChats('hang');
+  const [slow] = photos('Past/slow.jpg') as [string];
+  await eventually(() => model.chats().length).toBe(1);
+  const [waiting, moved, kept] = photos('Past/waiting.jpg', 'Past/moved.jpg', 'Other/kept.jpg');
+  await eventually(() => getActiveJobs().length).toBe(4);
+  await post('/api/files/move', { files: [moved], destination: library });
+
+  first.leave();
+  await start(other);
+  await eventually(getActiveJobs).toEqual([]);
+  const titles = [slow, waiting, at('moved.jpg'), kept].map((path) => titleOf(path!) || undefined);
+  expect(titles).toEqual([undefined, undefined, TITLE, TITLE]);
 });
 
 test('a folder whose drive is away when Auto begins is watched, too', async () => {
@@ -629,13 +658,14 @@ test.each(['Rome', 'Trip'])(
   },
 );
 
-test.each([1, 2])('a try that fails shows no texts to the next one, on %i server(s)', async (servers) => {
+test.each([1, 2])('texts that are to stay do so in a second try, too, on %i server(s)', async (servers) => {
   const second = await startModelServer();
   onTestFinished(second.close);
   if (servers > 1) storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
   const [photo] = photos('a.jpg') as [string];
   await getExifTool().write(photo, {}, { writeArgs: ['-XMP:Title=Mine', '-overwrite_original'] });
   failChats({ status: 500 });
-  expect(story(await runBatch([photo])).at(-2)).toBe('completed a.jpg 1');
+  const batch = await follow<BatchProgress>('/api/ai/batch', { paths: [photo], onlyMissing: true });
+  expect(story(await batch.all).at(-2)).toBe('completed a.jpg 1');
   expect(titleOf(photo)).toBe('Mine');
 });

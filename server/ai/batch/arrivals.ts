@@ -6,6 +6,7 @@ import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import { isMetadataReady, type MetadataFields } from '../../../common/library/metadata-text';
+import { hasForeignTexts, hasTexts, ownTexts } from '../../../common/library/own-texts';
 import { inParallel } from '../../lib/turns/in-parallel';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import {
@@ -14,7 +15,6 @@ import {
   readJpegParts,
 } from '../../services/metadata/embedded/drafts/jpeg-parts';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
-import { hasForeignTexts, hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { isHeld } from '../../services/sources/index-gate';
 import { isVideoFile, scanFolderRecursive } from '../../services/sources/scanner';
 import { cameFromLibrary } from '../../services/storage/moved-files';
@@ -42,11 +42,6 @@ const STATS_AT_ONCE = 4;
  */
 export function trackArrivals(quietMs: number, onArrival: (path: string) => void): Arrivals {
   const startedAt = Date.now() - CLOCK_LAG_MS;
-  /**
-   * How far the computer's clock is ahead of the one that runs since the program's start, which nobody can set. When
-   * this becomes less, somebody has set the computer's clock back.
-   */
-  const clockAhead = Date.now() - performance.now();
   // All by the path in lower case.
   /** By their folders: of these, thousands may go at once. */
   const processedPaths = new Map<string, Set<string>>();
@@ -79,11 +74,10 @@ export function trackArrivals(quietMs: number, onArrival: (path: string) => void
 
   /**
    * Some file systems know no creation time. On a Mac a copy has that of its original, and on Windows what comes from a
-   * memory card may have it. After the clock was set back, all that is new would look old.
+   * memory card may have it.
    */
   function isSurelyOld({ birthtimeMs }: Stats): boolean {
-    const setBackMs = Math.max(0, clockAhead - (Date.now() - performance.now()));
-    return process.platform === 'linux' && birthtimeMs > 0 && birthtimeMs < startedAt - setBackMs;
+    return process.platform === 'linux' && birthtimeMs > 0 && birthtimeMs < startedAt;
   }
 
   function isOld(path: string, stats: Stats): boolean {

@@ -261,25 +261,16 @@ test.each([
   expect(arrived).toEqual(['new.jpg', 'last.jpg']);
 });
 
-test.runIf(process.platform === 'linux')(
-  'the creation time tells old photos that are moved in, unless the clock was set back',
-  async () => {
-    const path = write('photo.jpg');
-    await sleep(100);
-    const arrived = vi.fn();
-    const arrivals = trackArrivals(20, arrived);
-    arrivals.noteChange(path);
-    await eventually(() => looks.length).toBeGreaterThan(1);
-    await sleep(50);
-    expect(arrived).not.toHaveBeenCalled();
-
-    drive.birthtimeMs = Date.now() - 3_600_000;
-    const now = Date.now;
-    vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000);
-    arrivals.noteChange(write('new.jpg'));
-    await eventually(() => arrived.mock.calls).toEqual([[join(root, 'new.jpg')]]);
-  },
-);
+test.runIf(process.platform === 'linux')('the creation time tells old photos that are moved in', async () => {
+  const path = write('photo.jpg');
+  await sleep(100);
+  const arrived = vi.fn();
+  const arrivals = trackArrivals(20, arrived);
+  arrivals.noteChange(path);
+  await eventually(() => looks.length).toBeGreaterThan(1);
+  await sleep(50);
+  expect(arrived).not.toHaveBeenCalled();
+});
 
 test('a clip that another program moves here with its texts is not taken', async () => {
   drive.birthtimeMs = 0;
@@ -460,10 +451,12 @@ test.each(['older', 'newer'] as const)(
     again.leave();
     vi.advanceTimersByTime(5000);
     expect([isWatching(root), again.events.at(-1)]).toEqual([false, 'watch:stopped']);
-    expect(stopAutoJobs).not.toHaveBeenCalled();
+    const isOver = (path: string) => stopAutoJobs.mock.lastCall![0](path);
+    // The other watch has it, too.
+    expect(isOver(join(root, 'a.jpg'))).toBe(false);
     renamed.leave();
     vi.advanceTimersByTime(5000);
-    expect(stopAutoJobs).toHaveBeenCalledOnce();
+    expect(isOver('/moved.jpg')).toBe(true);
   },
 );
 
@@ -474,19 +467,6 @@ test('a folder that was away is watched again', async () => {
   mkdirSync(root);
   let count = 0;
   await expect.poll(() => write(`${count++}.jpg`) && taken().length, { interval: 300 }).toBeGreaterThan(0);
-});
-
-test('what comes while nothing can be stored is taken once it can, and told of', async () => {
-  const { events } = await watch();
-  storage.fault = new Error('database or disk is full');
-  write('a.jpg');
-  await eventually(() => events).toContain('watch:error');
-  write('b.jpg');
-  await sleep(300);
-  expect(taken()).toEqual([]);
-  delete storage.fault;
-  await expect.poll(taken, { timeout: 10_000 }).toEqual(['a.jpg', 'b.jpg']);
-  expect(events.filter((type) => type === 'watch:error')).toHaveLength(1);
 });
 
 test('what came while the watch was broken off is taken afterwards, and nothing else', async () => {
@@ -510,7 +490,7 @@ test('what came while the watch was broken off is taken afterwards, and nothing 
 
 test('a photo that was not at fault gets further tries, first alone and then with all others', async () => {
   const names = ['a.jpg', 'b.jpg', 'c.jpg', 'd.jpg'];
-  await watch();
+  const { events } = await watch();
   for (const name of names) await arrives(name);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const tell = (name: string, ...events: object[]) => {
@@ -543,13 +523,16 @@ test('a photo that was not at fault gets further tries, first alone and then wit
     expect(triedIn(0.1)).toEqual([name]);
     await fail(name);
   }
+  storage.fault = new Error('database or disk is full');
+  expect([triedIn(60), events.at(-1)]).toEqual([[], 'watch:error']);
+  delete storage.fault;
 
   // A photo that brings its texts along says nothing of the model.
   await succeed('d.jpg');
   expect(triedIn(0)).toEqual([]);
 
   // From now on, "a.jpg" takes its server down.
-  for (const due of [['c.jpg', 'a.jpg', 'b.jpg'], ['a.jpg'], ['a.jpg']]) {
+  for (const due of [['a.jpg', 'b.jpg', 'c.jpg'], ['a.jpg'], ['a.jpg']]) {
     await succeed('d.jpg', { debugLog: {} });
     expect(triedIn(0)).toEqual(due);
     await fail('a.jpg', 'server-5xx');

@@ -26,7 +26,6 @@ export const STABILITY_DELAY_MS = 5000;
 const JOBS_PER_TURN = 50;
 /** Its files come one soon after the other. */
 const GATHER_MS = 100;
-const STORAGE_RETRY_MS = 5000;
 /**
  * A page begins anew meanwhile when one of its folders was renamed, and goes on when its connection broke off. The
  * desktop window may take as long to close, and only then is the work set aside for the next start.
@@ -46,8 +45,6 @@ interface AiWatch {
   arrivals: Arrivals;
   /** New files that have no job yet. */
   waiting: string[];
-  /** The last try to make jobs for them has failed. */
-  isStuck: boolean;
   jobIds: Set<string>;
   secondTries: SecondTries;
   /** Ends its listening to them. */
@@ -96,7 +93,6 @@ function createWatch(folder: string, quietMs: number): AiWatch {
     listeners: new Set(),
     arrivals: trackArrivals(quietMs, (path) => dispatchToCoordinator(watch, path)),
     waiting: [],
-    isStuck: false,
     jobIds: new Set(),
     secondTries: createSecondTries((path) => dispatchToCoordinator(watch, path)),
     hasMissed: false,
@@ -118,6 +114,14 @@ async function begin(watch: AiWatch): Promise<void> {
 export function stopWatching(folder: string): void {
   const watch = watches.get(normalizeKey(folder));
   if (watch) void close(watch);
+}
+
+/** Another program has put them into the places of others, which the user has confirmed. */
+export function takeAsArrived(paths: readonly string[]): void {
+  for (const path of paths) {
+    const watch = watchOf(path);
+    if (watch) dispatchToCoordinator(watch, path);
+  }
 }
 
 export function isWatching(folder: string): boolean {
@@ -232,21 +236,19 @@ function createWaitingJobs(watch: AiWatch): void {
     }));
     for (const { job } of createJobs(inputs)) watch.jobIds.add(job.id);
   } catch (error) {
-    return void waitForStorage(watch, errorText(error));
+    return void leaveForLater(watch, errorText(error));
   }
   watch.waiting.splice(0, paths.length);
-  watch.isStuck = false;
   if (watch.waiting.length > 0) setImmediate(createWaitingJobs, watch);
 }
 
 /** As while the disk with the database is full. No other change would ever bring these files back. */
-function waitForStorage(watch: AiWatch, reason: string): void {
-  if (!watch.isStuck) {
-    getLogger('watcher').warn(`No jobs yet for ${watch.waiting.length} files in ${watch.folder}: ${reason}`);
-    tellAll(watch, { type: 'watch:error', ...about(watch.folder), error: reason });
-  }
-  watch.isStuck = true;
-  setTimeout(() => isCurrent(watch) && createWaitingJobs(watch), STORAGE_RETRY_MS).unref();
+function leaveForLater(watch: AiWatch, reason: string): void {
+  const paths = watch.waiting.splice(0);
+  if (!isCurrent(watch)) return;
+  getLogger('watcher').warn(`No jobs yet for ${paths.length} files in ${watch.folder}: ${reason}`);
+  tellAll(watch, { type: 'watch:error', ...about(watch.folder), error: reason });
+  for (const path of paths) attempt(`No second try for ${path}`, () => watch.secondTries.keep(path));
 }
 
 /** Second by second: a single timer could be over as soon as the computer wakes, before any page can be back. */
@@ -261,8 +263,9 @@ function endAfter(seconds: number, watch: AiWatch, onEnd: () => void): void {
 function end(watch: AiWatch): void {
   void close(watch);
   watch.waiting.length = 0;
-  // Those of a folder that was renamed, or is no longer marked, go on while Auto does.
-  if (watches.size === 0) attempt('Jobs not stopped', stopAutoJobs);
+  // What was renamed with its folder, or moved out of it, goes on while Auto does.
+  const isOver = (path: string) => watches.size === 0 || (isAtOrBelow(path, watch.folder) && !watchOf(path));
+  attempt('Jobs not stopped', () => stopAutoJobs(isOver));
 }
 
 /** The watch goes on whatever becomes of one job. */
@@ -280,6 +283,10 @@ function tellAll({ listeners }: AiWatch, event: WatchEvent): void {
 
 function about(filePath: string) {
   return { filePath, fileName: filePath.split(/[\\/]/).at(-1) ?? filePath, timestamp: Date.now() };
+}
+
+function watchOf(path: string): AiWatch | undefined {
+  return [...watches.values()].find(({ folder }) => isAtOrBelow(path, folder));
 }
 
 function isCurrent(watch: AiWatch): boolean {

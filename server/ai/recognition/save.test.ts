@@ -249,9 +249,6 @@ describe('saving', () => {
       if (how !== 'never read') await readMetadata(file);
       const args = [`-XMP:Title=${MINE.title}`, '-overwrite_original'];
       await getExifTool().write(file, {}, { writeArgs: args });
-      model.state.fault = () => ({ status: 500 });
-      await expect(recognizeAndSaveOnce(file)).rejects.toThrow();
-      model.state.fault = undefined;
       expect(await recognizeAndSaveOnce(file)).toMatchObject({ ...FOUND, title: MINE.title });
       expect(getEditableMetadata(file)).toMatchObject({ ...FOUND, title: MINE.title });
       // By now they are shown.

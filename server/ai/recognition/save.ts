@@ -3,7 +3,8 @@ import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { AiRecognitionResult } from '../../../common/ai/recognition';
 import { isMetadataReady } from '../../../common/library/metadata-text';
-import type { ImageMetadata, IndexedMetadata } from '../../../common/library/records';
+import { hasForeignTexts, hasTexts, ownTexts } from '../../../common/library/own-texts';
+import type { ImageMetadata } from '../../../common/library/records';
 import { debugLog } from '../../lib/logger/debug-log';
 import { createFlights } from '../../lib/turns/one-flight';
 import { within, withinAfterStop } from '../../lib/waits';
@@ -12,7 +13,6 @@ import { readMetadataGroup, readMetadataToEdit } from '../../services/metadata/e
 import { saveForFiles } from '../../services/metadata/embedded/file-updates';
 import { resolveImageFlags } from '../../services/metadata/folder-flags';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
-import { hasForeignTexts, hasTexts, ownTexts } from '../../services/metadata/own-texts';
 import { resolveReadyMinKeywords } from '../../services/metadata/readiness';
 import { isHeld } from '../../services/sources/index-gate';
 import { failIfLeft, followingMoves, type Holder } from '../../services/storage/moved-files';
@@ -31,9 +31,6 @@ interface SaveOptions extends Omit<RecognitionOptions, 'includeCategory'> {
 const FEW_KEYWORDS = 5;
 
 const NO_TEXTS: Texts = { title: '', description: '', keywords: [] };
-
-/** The numbers of photos whose texts only a try has read that failed. Perhaps nobody has looked at them since. */
-const unseen = new Set<number | undefined>();
 
 const flights = createFlights<AiRecognitionResult>();
 
@@ -71,8 +68,7 @@ async function recognizeAndSave(
   return followingMoves(holder, async () => {
     const shown = getEditableMetadata(filePath);
     // Whoever wants other texts means those that are shown, and not what another program has written since.
-    const isUnseen = !shown || !hasTexts(shown) || unseen.delete(shown.number);
-    const onlyMissing = wanted.onlyMissing || isUnseen;
+    const onlyMissing = wanted.onlyMissing || !shown || !hasTexts(shown);
     const read = await within(Infinity, readKnown(filePath), signal);
     if (read.outcome !== 'done') throw abortError();
     const before = read.value;
@@ -83,7 +79,6 @@ async function recognizeAndSave(
       const { title, description, keywords } = before;
       return { title, description, keywords };
     }
-    if (isUnseen && hasTexts(before)) unseen.add(before.number);
     const { editorial, aiGenerated, illustration } = resolveImageFlags(filePath);
     log(`${name} — flags: editorial=${editorial}, ai=${aiGenerated}, illustration=${illustration}`);
     const includeCategory = !hasCategory(before);
@@ -92,14 +87,13 @@ async function recognizeAndSave(
     const options = { includeCategory, keywordsOverride, signal, endpointOverride, nextFile };
     const { reply, ...result } = await recognizeImage(filePath, options);
     const kept = await store(holder, filePath, result, reply, onlyMissing, signal);
-    unseen.delete(before.number);
     log(`DONE ${name} — saved to cache + EXIF write started`);
     return { ...result, ...kept };
   });
 }
 
 /** Another program may have moved the photo here a moment ago, or exported it anew. Its texts would come too late. */
-async function readKnown(filePath: string): Promise<IndexedMetadata> {
+async function readKnown(filePath: string): Promise<ImageMetadata> {
   await followAtOnce([filePath]);
   return readMetadataToEdit(filePath);
 }

@@ -2,6 +2,7 @@ import { constants, type ReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import Router from '@koa/router';
+import { takeAsArrived } from '../../ai/batch/watch';
 import { errorText } from '../../lib/error-text';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
@@ -54,7 +55,9 @@ fileRoutes.post('/api/files/replaced', async (ctx) => {
   if (!files?.length) return apiError(ctx, 400, 'files.missingFilesArray', "Missing 'files' array in body");
   if (refuseOutsiders(ctx, files)) return;
   if (areNew !== true) takeForSame(files);
-  ctx.body = { numbers: areNew === true ? await takeForNew(files) : {} };
+  const numbers = areNew === true ? await takeForNew(files) : {};
+  takeAsArrived(Object.keys(numbers));
+  ctx.body = { numbers };
 });
 
 fileRoutes.post('/api/files/rename', async (ctx) => {

@@ -491,7 +491,7 @@ describe('stopping', () => {
     );
     const { job } = tavik(['1.jpg', 'new.jpg']);
     const ofPage = addTask({ type: 'getty', folder: '/p', files: ['2.jpg', 'ready.jpg'] });
-    stopAutoJobs();
+    stopAutoJobs(() => true);
     expect(watched.map(({ id }) => getJob(id)?.status)).toEqual([
       'stopping',
       'running',

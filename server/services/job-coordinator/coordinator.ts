@@ -1,4 +1,4 @@
-import { isTerminal, type Job, type StepProgress } from '../../../common/jobs/jobs';
+import { isTerminal, type Job, type JobStep, type StepProgress } from '../../../common/jobs/jobs';
 import { errorText } from '../../lib/error-text';
 import { debugError } from '../../lib/logger/debug-log';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
@@ -136,11 +136,12 @@ export function stopJobs(jobIds: Iterable<string>): number {
   return ids.length;
 }
 
-/** When Auto has ended. What a submission waits for is described all the same. */
-export function stopAutoJobs(): void {
+/** When Auto has ended for some files. What a submission waits for is described all the same. */
+export function stopAutoJobs(isOver: (path: string) => boolean): void {
   const isAwaited = awaitedCheck();
+  const isUnwanted = (step: JobStep) => step.files.every(isOver) && !isAwaited(step);
   const jobs = getActiveJobs().filter(({ intent }) => intent === 'auto-watch');
-  stopJobs(jobs.filter(({ id }) => !getStepsForJob(id).some(isAwaited)).map(({ id }) => id));
+  stopJobs(jobs.filter(({ id }) => getStepsForJob(id).every(isUnwanted)).map(({ id }) => id));
   // A job that only waited has no run whose end would clear it away.
   tick();
 }

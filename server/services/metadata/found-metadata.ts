@@ -1,3 +1,4 @@
+import { ownTexts } from '../../../common/library/own-texts';
 import type { ImageMetadata } from '../../../common/library/records';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { notePhotoTime } from '../status-controller/replaced-files';
@@ -15,7 +16,6 @@ import {
   toEditable,
 } from './metadata-index';
 import { EMPTY_FILE_MTIME } from './metadata-upsert';
-import { ownTexts } from './own-texts';
 
 /* What the index takes over from the files themselves. */
 

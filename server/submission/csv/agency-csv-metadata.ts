@@ -1,6 +1,7 @@
 import { dirname } from 'node:path';
 import type { Database } from 'better-sqlite3';
 import { applyContentTypePick, type ContentTypePick } from '../../../common/agencies/content-type';
+import { withoutCameraDescription } from '../../../common/library/own-texts';
 import type { FolderFlags } from '../../../common/library/records';
 import {
   getFolderFlags,
@@ -49,7 +50,7 @@ export function readCsvMetadata(
     const folder = dirname(stored.file_path);
     const type = folderTypes.get(folder) ?? getFolderFlags(folder);
     folderTypes.set(folder, type);
-    const row = underFolderType(stored, type);
+    const row = underFolderType(withoutCameraDescription(stored), type);
     rows.set(path, pick ? pickCsvRow(row, pick) : row);
   }
   return rows;

@@ -1,5 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react';
 import { groupBy } from '../../../common/group-by';
+import { hasTexts } from '../../../common/library/own-texts';
 import type { EnrichedFile } from '../../../common/library/records';
 import { activeAiTaskPaths, type FolderGrouping, groupPathsByFolder } from '../../lib/agencies/work-scope';
 import { checkPreflight } from '../../lib/ai/preflight';
@@ -70,8 +71,8 @@ export async function enqueueAi(
 }
 
 /** What the AI is writing just now, or has written since the folder was read, is known before its texts are. */
-const showsTexts = ({ processingState, metadataComplete, title, description, keywords }: EnrichedFile) =>
-  processingState === 'processing' || metadataComplete || Boolean(title || description || keywords.length);
+const showsTexts = (file: EnrichedFile) =>
+  file.processingState === 'processing' || file.metadataComplete || hasTexts(file);
 
 export function enqueueByFolder(files: readonly EnrichedFile[], options?: EnqueueOptions) {
   return enqueueAi(files, { groupByFolder: true, folder: null }, options);

@@ -5,6 +5,7 @@ import {
   pickForFile,
 } from '../../../../common/agencies/content-type';
 import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
+import { withoutCameraDescription } from '../../../../common/library/own-texts';
 import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
 import { followAtOnce } from '../../../services/library/watch/file-changes';
 import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
@@ -18,6 +19,10 @@ import { type Emit, emitFile } from '../run-voice';
 import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
 
 /** The steps between `resolvePipelineFiles` and `cutIntoChunks`. What a file must have is each agency's own rule. */
+
+/** For a run that has left out all its files. The card counts all runs, so this says which one it speaks of. */
+export const SENT_BEFORE_ADVICE =
+  'The last run sent nothing: its files had been submitted before. To send a rejected photo again, clear its mark first: right-click it, and take MS Status.';
 
 /** The files that go on, and a line in the feed for each that the agency has already. */
 export async function leaveOutSubmitted(
@@ -60,7 +65,7 @@ export async function readRunFile(
   const isVideo = isVideoFile(file.basename);
   const place = () => placeNow(agency, file.absPath);
   // Before the flags: a file that is new to the index has none until it was read.
-  const metadata = await readMetadata(place());
+  const metadata = withoutCameraDescription(await readMetadata(place()));
   const flags = applyContentTypePick(resolveImageFlags(place()), pickForFile(agency, isVideo, pick));
   return { ...file, isVideo, metadata, flags };
 }

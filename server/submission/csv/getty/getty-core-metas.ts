@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
+import { withoutCameraDescription } from '../../../../common/library/own-texts';
 import { type ResolvedShootDate, shootDateToRaw } from '../../../../common/library/shoot-date';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
 import { parseKeywords as parseKeywordList } from '../../../services/metadata/metadata-row';
@@ -68,9 +69,10 @@ type GettyRow = Record<'title' | 'description' | 'country' | 'shot_speed' | 'key
 
 /** The index's own date is left out on purpose: it is no shoot date. */
 export function readGettyRow(path: string): GettyRow | undefined {
-  return prepared<GettyRow>(
+  const row = prepared<GettyRow>(
     'SELECT title, description, country, shot_speed, keywords FROM image_metadata WHERE file_path = ?',
   ).get(storedForm(path));
+  return row && withoutCameraDescription(row);
 }
 
 function coreMeta(path: string, row: GettyRow | undefined, dates: ShootDateMap): ImageCoreMeta {

@@ -1,7 +1,7 @@
 /* Tells what somebody has written about a photo from what its camera, or a program, has put there by itself. */
-import { extname } from 'node:path';
-import { getMediaType } from '../../../common/library/media-types';
-import type { MetadataFields } from '../../../common/library/metadata-text';
+import { splitExtension } from './file-names';
+import { getMediaType } from './media-types';
+import type { MetadataFields } from './metadata-text';
 
 /** Many cameras describe each photo themselves, by their name, the file's or the time. */
 const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
@@ -35,6 +35,15 @@ export function ownTexts({ title, description, keywords }: MetadataFields): Meta
   return hasTexts(own) ? own : { title: '', description: '', keywords: [] };
 }
 
+/** Agencies are told the title in the place of a description that a camera or a program has written. */
+export function withoutCameraDescription<Texts extends Record<'title' | 'description', string | null>>(
+  texts: Texts,
+): Texts {
+  const { title, description } = texts;
+  const isByCamera = description && (CAMERA_WORD.test(description) || isAutomatic(description));
+  return isByCamera && title && isWritten(title) ? { ...texts, description: title } : texts;
+}
+
 /** Whether somebody has written something that counts for nothing with the agencies, and may still want it. */
 export function hasForeignTexts({ title, description, keywords }: MetadataFields): boolean {
   return [title, description, ...keywords].some((text) => FOREIGN.test(text));
@@ -45,5 +54,5 @@ function isWritten(text: string): boolean {
 }
 
 function isAutomatic(text: string): boolean {
-  return CAMERA_TEXT.test(text) || PROMPT.test(text) || getMediaType(extname(text)) !== null;
+  return CAMERA_TEXT.test(text) || PROMPT.test(text) || getMediaType(splitExtension(text).extension) !== null;
 }

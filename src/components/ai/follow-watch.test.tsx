@@ -49,9 +49,12 @@ afterEach(() => {
 
 it('goes along to each folder once', async () => {
   const seen: (string | null)[] = [];
+  act(() => screen.set({ hasChosen: true }));
   const folders = ['/Lib/A', '/Lib/A', '/Lib/A/.deleted', '/Lib/.deleted-7/C', '/Lib/B', '/Lib/A'];
   for (const folder of folders) seen.push(await openAfter(folder));
   expect(seen).toEqual(['/Lib/A', '/Lib/A', '/Lib/A', '/Lib/A', '/Lib/B', '/Lib/B']);
+  // The next press for all files asks first, as it would have in the folder of the user's own.
+  expect(screen.get().hasChosen).toBe(true);
 });
 
 it('leaves a user alone who has gone elsewhere, until Auto is switched on anew', async () => {
@@ -94,6 +97,7 @@ const focusIn = (page: string) => () => {
 
 it.each([
   ['has chosen several files', chooseTwo],
+  ['searches', () => screen.set({ leftTab: 'search' })],
   ['types', focusIn('<input>')],
   ['edits a file', focusIn('<div data-edited-file="/Lib/Start/a.jpg"><button></button></div>')],
   ['looks at the large picture', focusIn('<div role="dialog"></div>')],
@@ -102,6 +106,6 @@ it.each([
   act(beginWork);
   expect(await openAfter('/Lib/A')).toBe('/Lib/Start');
   document.body.innerHTML = '';
-  act(() => screen.set({ selection: new Set() }));
+  act(() => screen.set({ selection: new Set(), leftTab: 'workspaces' }));
   expect(await openAfter('/Lib/A')).toBe('/Lib/A');
 });

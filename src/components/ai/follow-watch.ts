@@ -48,15 +48,15 @@ const isAtWork = () =>
 
 /**
  * Goes to each folder once, and no more when the user has gone elsewhere: whoever looks at something else would be
- * fetched back with every file. Who types, edits, answers a question or has chosen several files is left where he is,
- * until the next new one.
+ * fetched back with every file. Who types, edits, searches, answers a question or has chosen several files is left where
+ * he is, until the next new one.
  */
 function showWatchedFile(path: string, roots: readonly string[]): void {
   // It was deleted while it waited.
   if (pathBeforeDeletion(path) !== path) return;
   const { session } = watchStore.get();
   if (trail.session !== session) trail = { session, folders: [], isLeft: false };
-  const { selectedFolder, groupFolders, selection } = screen.get();
+  const { selectedFolder, groupFolders, selection, hasChosen, leftTab } = screen.get();
   const here = groupFolders ? null : toPathKey(selectedFolder ?? '');
   const { folders } = trail;
   if (folders.length > 0 && here !== folders.at(-1)) trail.isLeft = true;
@@ -64,10 +64,12 @@ function showWatchedFile(path: string, roots: readonly string[]): void {
   const parent = parentFolderOf(path);
   const key = toPathKey(parent);
   if (trail.isLeft || folders.includes(key)) return;
-  if (here !== key && (isAtWork() || selection.size > 1)) return;
+  if (here !== key && (isAtWork() || selection.size > 1 || leftTab === 'search')) return;
   folders.push(key);
   if (here === key) return;
   const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);
   openFolder(folder);
+  // The user has not opened it: the next press may still be meant for the chosen photo.
+  screen.set({ hasChosen });
   expandTreeTo(folder);
 }

@@ -49,7 +49,7 @@ it('acts on the results while they are shown, and on no file behind the releases
   act(() => openLeftTab('search'));
   expect(screen.get().shownFiles ?? []).toEqual([]);
   await untilInView([]);
-  // As Auto does, or the back button of the mouse.
+  // As the back button of the mouse does.
   act(() => openFolder('/q'));
   await untilInView([]);
   act(() => openFolder('/p'));

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ContentTypePick } from '../../../common/agencies/content-type';
 import { useFileMoves } from '../../lib/files/metadata-news';
 import { ContentTypeOverridePicker } from '../deliveries/ContentTypeOverridePicker';
-import { AutoSubmitOffNotice, SubmitLimitNotice } from '../submit/SubmitNotices';
+import { AutoSubmitOffNotice, MaybeOnSaleNotice, SubmitLimitNotice } from '../submit/SubmitNotices';
 import { Button } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { operate, type PendingConfirm } from './operate-state';
@@ -41,6 +41,7 @@ export function OperateConfirmDialog({
         {override && (
           <>
             <ContentTypeOverridePicker {...override} singleRow pick={pick} onPickChange={setPick} />
+            <MaybeOnSaleNotice files={override.files} />
             <SubmitLimitNotice {...override} />
             <AutoSubmitOffNotice agency={override.agency} />
           </>

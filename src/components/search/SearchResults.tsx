@@ -188,7 +188,7 @@ function useHitOrder(search: AdvancedSearch, { sortField, sortDirection }: ListV
 
 /** No key press or menu may reach files that are not in view. */
 function useFollowResults(results: readonly GridFile[], shownFiles: readonly GridFile[]): void {
-  useLayoutEffect(() => showFiles(shownFiles, results), [shownFiles, results]);
+  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
   useLayoutEffect(() => {
     const { activeFile } = screen.get();
     if (activeFile) screen.set({ activeFile: results.find(({ path }) => path === activeFile.path) ?? null });

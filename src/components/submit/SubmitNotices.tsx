@@ -1,17 +1,19 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import type { EnrichedFile } from '../../../common/library/records';
 import {
   type SubmitNoticeLine,
   submitLimitLines,
   useSubmitLimitStatus,
 } from '../../lib/agencies/submit-limits';
+import { areOlderThanLibrary } from '../../lib/folders/workspaces';
 import { useSettings } from '../../lib/settings/settings';
 import { runOptionsOf } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { Notice } from '../ui/display';
 
-/* What the user should know before confirming a submission. Neither notice stands in its way. */
+/* What the user should know before confirming a submission. No notice stands in its way. */
 
 interface NoticeProps {
   agency: TrackedAgency;
@@ -59,4 +61,9 @@ export function AutoSubmitOffNotice({ agency }: NoticeProps): ReactElement | nul
       </ul>
     </Notice>
   );
+}
+
+export function MaybeOnSaleNotice({ files }: { files: readonly EnrichedFile[] }): ReactElement | null {
+  const { t } = useTranslation('operate');
+  return areOlderThanLibrary(files) ? <Notice tone="warning">{t('submit.maybeOnSale')}</Notice> : null;
 }

@@ -5,10 +5,11 @@ import { getClientLogger } from '../../lib/client/client-log';
 import { folderContentsKey } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { numbersOf } from '../../lib/files/numbers';
+import { areOlderThanLibrary } from '../../lib/folders/workspaces';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
 import { prepareSubmit, withContentTypeOverride } from '../../processing/submit/run-options';
 import { type SubmitRequest, submitToAgency } from '../../processing/submit/submit-flow';
-import { submitToAll } from '../../processing/submit/submit-to-all';
+import { type AsgPlan, countAsgUnion, submitToAll } from '../../processing/submit/submit-to-all';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
 import { ask } from '../workspace/state/questions';
@@ -66,17 +67,23 @@ export async function submitAndShow(request: SubmitRequest): Promise<void> {
   if (await submitToAgency({ onAiFirst: sortByProcess, ...request })) showOperate();
 }
 
-/** `count` is what the button says. */
-export function submitInViewToAll(aiBlocked: boolean, count: number): void {
+/** `plan` is what the button counts. */
+export function submitInViewToAll(aiBlocked: boolean, plan: AsgPlan): void {
   const scope = scopeInView();
   const files = filesOfScope(scope);
   const onConfirm = async () => {
     if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
   };
-  if (scope === 'selected' || !screen.get().isSelectionLost) return void onConfirm();
-  // The press may have been meant for the files that were selected a moment ago.
-  const title = { key: 'operate:submit.submitConfirm', values: { count, agency: 'ASG' } };
-  ask({ title, confirm: { key: 'common:button.submit' }, onConfirm });
+  const mayBeOnSale = plan.targets.some((target) => areOlderThanLibrary(target.files));
+  // The press may have been meant for what was selected a moment ago.
+  const mayBeForFewer = scope === 'all' && screen.get().hasChosen;
+  if (!mayBeOnSale && !mayBeForFewer) return void onConfirm();
+  ask({
+    title: { key: 'operate:submit.submitConfirm', values: { count: countAsgUnion(plan), agency: 'ASG' } },
+    description: mayBeOnSale ? { key: 'operate:submit.maybeOnSale' } : undefined,
+    confirm: { key: 'common:button.submit' },
+    onConfirm,
+  });
 }
 
 /** From the files' menu: as they are, without AI and without questions. */

@@ -1,9 +1,11 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, WorkspaceListEntry } from '../../../common/library/records';
+import type { ContentTypeGroup, MediaFile, WorkspaceListEntry } from '../../../common/library/records';
 import { callServer, describeServerError, fetchJson } from '../client/api';
+import { pageQueryClient } from '../client/query-client';
 import { fileNameOf } from '../files/paths';
+import { timeOf } from '../jobs/history';
 import { forgetStored, readStored } from '../shell/page-storage';
 import { notify } from '../shell/toast';
 import type { Translate } from '../text/i18n';
@@ -37,6 +39,18 @@ export function useWorkspaces(): Workspaces {
   const { data } = useQuery({ queryKey: WORKSPACES_KEY, queryFn: fetchWorkspaces });
   const actions = useMemo(() => workspaceActions(queryClient, t), [queryClient, t]);
   return { workspaces: data ?? NO_WORKSPACES, isLoaded: data !== undefined, ...actions };
+}
+
+const DAY_MS = 86_400_000;
+
+/** Whether one of the files was there before the library was. Nobody knows here where it has been sent since. */
+export function areOlderThanLibrary(files: readonly Pick<MediaFile, 'modifiedTime'>[]): boolean {
+  const workspaces = pageQueryClient()?.getQueryData<WorkspaceListEntry[]>(WORKSPACES_KEY) ?? NO_WORKSPACES;
+  const [first = ''] = workspaces.map(({ added_at }) => added_at).sort();
+  // What was shot on the day before is new, too.
+  const latest = timeOf(first) - DAY_MS;
+  // A search hit has no time until it has been read.
+  return files.some(({ modifiedTime }) => modifiedTime > 0 && modifiedTime <= latest);
 }
 
 function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActions {

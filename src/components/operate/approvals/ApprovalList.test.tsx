@@ -42,5 +42,5 @@ test('a check that has found no verdict says so', async () => {
   render(<ApprovalStatusPanel agency="getty" />, inPage());
   await screen.findByText(/^No verdicts yet/);
   act(() => recordApprovalDelta('getty', { approved: 0, rejected: 0 }));
-  screen.getByText('Checked: no verdicts yet.');
+  screen.getByText('Checked: no verdicts yet on files that CVO has submitted.');
 });

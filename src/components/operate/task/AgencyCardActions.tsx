@@ -60,17 +60,18 @@ export function AsgSubmitButton(): ReactElement {
   const isLocked = useSubmitLocks().asg;
   // Selected files speak for themselves, one by one.
   const aiBlocked = selectedCount === 0 && isAiFolder;
-  const count = useMemo(
-    () => countAsgUnion(resolveAsgTargets({ files, aiBlocked }, { settings, switches })),
+  const plan = useMemo(
+    () => resolveAsgTargets({ files, aiBlocked }, { settings, switches }),
     [files, aiBlocked, settings, switches],
   );
+  const count = useMemo(() => countAsgUnion(plan), [plan]);
   return (
     <GuardedButton
       variant="primary"
       className={cn(START_BUTTON, 'flex-none')}
       busy={isLocked}
       disabled={count === 0}
-      onClick={() => submitInViewToAll(aiBlocked, count)}
+      onClick={() => submitInViewToAll(aiBlocked, plan)}
     >
       {!isLocked && <Send aria-hidden />}
       {t('submit.asg', { count })}

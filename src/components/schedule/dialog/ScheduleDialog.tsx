@@ -18,6 +18,7 @@ import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
 import { useScheduleRows } from '../../../processing/schedule/rows';
+import { MaybeOnSaleNotice } from '../../submit/SubmitNotices';
 import { Button } from '../../ui/button';
 import { Segmented } from '../../ui/choices';
 import { Dialog } from '../../ui/dialog';
@@ -83,6 +84,7 @@ export function ScheduleDialog({ files, defaultAgencies }: ScheduleDialogRequest
       description={t('schedule.subtitle', { count: files.length })}
     >
       <div className="flex flex-none flex-col gap-3 px-4 pt-3">
+        <MaybeOnSaleNotice files={ticked.flatMap(({ agency }) => schedulableFiles(files, agency))} />
         {existing.length > 0 && <ClearExistingSchedules keys={existing} numbers={panel.numbers} />}
         <Segmented
           className="self-start"

@@ -21,7 +21,7 @@ import type { GridFile } from '../lists/grid-file';
 import type { ContextActionId } from '../state/context-actions';
 import { confirmExitEdit } from '../state/questions';
 import { screen } from '../state/screen-state';
-import { clearSelection, selectAllFiles, targetsOf } from '../state/selection';
+import { deselect, selectAllFiles, targetsOf } from '../state/selection';
 
 type FilesAction = (files: readonly GridFile[]) => void;
 
@@ -93,7 +93,7 @@ function actionsFor(
     paste: services.pasteFiles,
     'move-to': () => services.moveFiles(targets),
     'select-all': selectAllFiles,
-    'deselect-all': clearSelection,
+    'deselect-all': deselect,
     'upload-file': () => {
       const { selectedFolder } = screen.get();
       if (selectedFolder) services.pickFilesForImport(selectedFolder);

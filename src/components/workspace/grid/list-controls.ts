@@ -7,7 +7,14 @@ import { gridGeometry } from '../lists/grid-rows';
 import { nextSortSeed } from '../lists/sort';
 import { guarded, unlessEditing } from '../state/questions';
 import { type SearchTextName, screen, setterOf, useScreen } from '../state/screen-state';
-import { clearSelection, clickFile, lassoFiles, selectAllFiles, useSelectedFiles } from '../state/selection';
+import {
+  clearSelection,
+  clickFile,
+  deselect,
+  lassoFiles,
+  selectAllFiles,
+  useSelectedFiles,
+} from '../state/selection';
 import { isRowClamped, mostColumns, toggleGridLock } from './row-size';
 
 /* What the open folder and the search results have in common: how files are narrowed, ordered, sized and chosen. */
@@ -33,7 +40,7 @@ export const setSortField = guarded((sortField: SortField, sortDirection?: ListV
   }),
 );
 const selectAll = guarded(selectAllFiles);
-const deselect = guarded(clearSelection);
+const deselectAll = guarded(deselect);
 const clickBesideFiles = unlessEditing(clearSelection);
 const setThumbSize = setterOf('thumbSize');
 const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max(1, count) });
@@ -90,7 +97,7 @@ export function useToolbarControls(gridWidth: number, textName: SearchTextName =
     clamped: isRowClamped({ gridLocked, gridLockedCount }, measure.columns),
     onToggleLock: () => screen.set(toggleGridLock(screen.get(), measure)),
     onSelectAll: selectAll,
-    onDeselect: deselect,
+    onDeselect: deselectAll,
   };
 }
 

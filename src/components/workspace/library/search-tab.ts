@@ -6,7 +6,7 @@ import type { AdvancedSearch } from '../../search/advanced-search';
 import type { LeftTabId } from '../state/panel-tabs';
 import { confirmExitEdit } from '../state/questions';
 import { type ScreenState, screen } from '../state/screen-state';
-import { clearSelection } from '../state/selection';
+import { clearSelection, deselect } from '../state/selection';
 
 /** How the rest of the screen reaches the search. */
 
@@ -18,11 +18,11 @@ let inResults: Partial<ScreenState> = {};
 export function openLeftTab(leftTab: LeftTabId): void {
   const showsOtherFiles = (leftTab === 'search') !== (screen.get().leftTab === 'search');
   const open = () => {
-    const { selectedFolder, selection, chosenNumbers, isSelectionLost, activeFile } = screen.get();
-    const chosen = { selection, chosenNumbers, isSelectionLost, activeFile };
+    const { selectedFolder, selection, chosenNumbers, hasChosen, activeFile } = screen.get();
+    const chosen = { selection, chosenNumbers, hasChosen, activeFile };
     // Neither the details nor a button may speak of files that are out of view, also while the results' code loads.
     if (showsOtherFiles) clearSelection();
-    screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null }) });
+    screen.set({ leftTab, ...(showsOtherFiles && { shownFiles: null, hasChosen: false }) });
     if (!showsOtherFiles) return;
     if (leftTab === 'search') {
       inFolder = { selectedFolder, ...chosen };
@@ -51,7 +51,7 @@ export function useSearchActions(search: AdvancedSearch) {
       (query: string) =>
         confirmExitEdit(() => {
           openLeftTab('search');
-          clearSelection();
+          deselect();
           screen.set({ searchTextInResults: '' });
           search.searchWithQuery(query);
         }),

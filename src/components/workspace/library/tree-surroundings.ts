@@ -1,6 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
+import { rebasePath } from '../../../lib/files/paths';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import type { ContentTypeColors } from '../../../lib/folders/folder-types';
 import { useSettings } from '../../../lib/settings/settings';
@@ -82,6 +83,12 @@ interface ScreenFolderMove extends FolderMove {
   handle: FolderMoveHandle;
 }
 
+/** The open folder is still the same one, and what is chosen in it stays chosen. */
+function followOpenFolder(oldPath: string, newPath: string): void {
+  const selectedFolder = rebasePath(screen.get().selectedFolder, oldPath, newPath);
+  if (selectedFolder !== null) screen.set({ selectedFolder });
+}
+
 /** Moves folders, and goes along when the open one is among them: `reveal` shows where it lies now. */
 export function useScreenFolderMove(
   recent: RecentFolders,
@@ -104,6 +111,7 @@ export function useScreenFolderMove(
   const folderMove = useFolderMove({
     onFolderMoved: (result) => {
       void followMovedWatchMarks(queryClient, result.source);
+      followOpenFolder(result.source, result.newPath);
       onFolderMoved(result);
     },
     confirmBeforeMove,
@@ -118,6 +126,7 @@ export function useScreenFolderMove(
       movingFolder,
       reportDivergence,
       followRename: (oldPath: string, newPath: string) => {
+        followOpenFolder(oldPath, newPath);
         followRecent(oldPath, newPath);
         followHistory(oldPath, newPath);
         void followMovedWatchMarks(queryClient, oldPath);

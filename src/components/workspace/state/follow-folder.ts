@@ -28,15 +28,14 @@ export function useFollowFolder(
   const files = isFolderNotFoundError(error) ? NO_FILES : contents?.files;
   const awaitedFile = useScreen('awaitedFile');
   // Before the browser paints, so that no frame shows the old selection over the new files.
-  useLayoutEffect(() => showFiles(shownFiles, files), [shownFiles, files]);
+  useLayoutEffect(() => showFiles(shownFiles), [shownFiles]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a file may be asked for in a folder that is open already
   useLayoutEffect(() => {
     if (files) followFiles(files);
   }, [files, shownFiles, awaitedFile]);
 }
 
-/** `listed` are also those that the filters hide. */
-export function showFiles(shownFiles: readonly GridFile[] | null, listed = shownFiles): void {
+export function showFiles(shownFiles: readonly GridFile[] | null): void {
   // A new search begins with none.
   screen.set({ shownFiles, lastPlace: shownFiles?.length ? currentPlace() : null });
   // A search that finds nothing yet is still being typed.
@@ -50,16 +49,13 @@ export function showFiles(shownFiles: readonly GridFile[] | null, listed = shown
   const goneNumbers = new Set(gone.map((path) => chosenNumbers.get(path) ?? Number.NaN));
   const kept = shownFiles.filter(({ path, number = 0 }) => selection.has(path) || goneNumbers.has(number));
   select(new Set(kept.map(({ path }) => path)));
-  screen.set({ isSelectionLost: kept.length === 0 && !listed?.some(({ path }) => selection.has(path)) });
 }
 
 export function followFiles(files: readonly GridFile[]): void {
-  const { activeFile, awaitedFile, selection, isSelectionLost } = screen.get();
+  const { activeFile, awaitedFile } = screen.get();
   if (awaitedFile) takeUp(awaitedFile, files);
-  else if (files.length === 0) {
-    clearSelection();
-    screen.set({ isSelectionLost: isSelectionLost || selection.size > 0 });
-  } else if (activeFile) {
+  else if (files.length === 0) clearSelection();
+  else if (activeFile) {
     // The record says when the file was last written, which decides whether its preview is still true.
     const newest = files.find(({ path }) => path === activeFile.path);
     screen.set({ activeFile: newest ? withNumber(newest, activeFile.number) : null });

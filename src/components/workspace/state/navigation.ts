@@ -52,7 +52,7 @@ export function openFolder(folder: string): void {
     screen.set({
       selectedFolder: folder,
       awaitedFile: null,
-      ...(isInView && { activeFile: null, shownFiles: null }),
+      ...(isInView && { activeFile: null, shownFiles: null, hasChosen: false }),
       filter: keepsFilter ? filter : { ...filter, microstockStatus: new Set(), scheduledStatus: new Set() },
     });
   }

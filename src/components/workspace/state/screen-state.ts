@@ -10,8 +10,8 @@ export interface ScreenState extends ViewState {
   selection: ReadonlySet<string>;
   /** The numbers that these files had when they were chosen: by now, another one may have a path of theirs. */
   chosenNumbers: ReadonlyMap<string, number>;
-  /** The selected files have left the list, and the user has selected nothing since. */
-  isSelectionLost: boolean;
+  /** Something was selected since the folder was opened, and the user has not said "Deselect" since. */
+  hasChosen: boolean;
   /** The file that the preview and the metadata speak of. */
   activeFile: GridFile | null;
   /** A file to turn to as soon as its folder has been read and shows it. */
@@ -62,7 +62,8 @@ export function startState(now = Date.now()): ScreenState {
     selectedFolder: interrupted?.folder ?? view.selectedFolder,
     selection: new Set(),
     chosenNumbers: new Map(),
-    isSelectionLost: false,
+    // It still looks chosen.
+    hasChosen: activeFilePath !== null,
     activeFile: null,
     awaitedFile: activeFilePath ? { path: activeFilePath } : null,
     shownFiles: null,

@@ -112,7 +112,8 @@ export function select(selection: Selection, before = screen.get().chosenNumbers
   }
   // The editor opens for a single file, and the preview above it must not show another one.
   const [only] = selection.size === 1 ? selectedIn(files, { selection, chosenNumbers }) : [];
-  screen.set({ selection, chosenNumbers, isSelectionLost: false, ...(only && { activeFile: only }) });
+  const hasChosen = selection.size > 0 || screen.get().hasChosen;
+  screen.set({ selection, chosenNumbers, hasChosen, ...(only && { activeFile: only }) });
 }
 
 /** For a choice that does not build on the last one: each file is meant as it is listed now. */
@@ -189,6 +190,12 @@ export function restoreSelection(files: readonly GridFile[]): void {
 export function clearSelection(): void {
   select(NOTHING_SELECTED.selection);
   screen.set({ activeFile: null, lastPlace: currentPlace() });
+}
+
+/** For who says so in words: the next press is meant for all files. */
+export function deselect(): void {
+  clearSelection();
+  screen.set({ hasChosen: false });
 }
 
 /** From one full-size picture to the next. A video cannot be shown there, so the step ends before it. */

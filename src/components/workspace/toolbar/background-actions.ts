@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next';
 import { openInSystem } from '../../../lib/files/files';
 import { guarded } from '../state/questions';
 import { screen } from '../state/screen-state';
-import { clearSelection, selectAllFiles } from '../state/selection';
+import { deselect, selectAllFiles } from '../state/selection';
 import type { GridBackgroundActionId } from './GridBackgroundMenu';
 
 /** What the screen can do with its open folder. */
@@ -25,7 +25,7 @@ export function useBackgroundAction(
       'open-explorer': () => folder && openInSystem(folder, t),
       paste: actions.pasteFiles,
       'select-all': selectAllFiles,
-      'deselect-all': clearSelection,
+      'deselect-all': deselect,
       'upload-file': () => folder && pickFilesForImport(folder),
       refresh: actions.refreshFolder,
       'force-rescan': actions.forceRescanFolder,

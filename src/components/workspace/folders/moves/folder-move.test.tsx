@@ -1,10 +1,15 @@
 import { act } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { refuse, serve } from '../../../../../tests/page/serve';
-import { inPage } from '../../../../../tests/page/test-page';
+import { fileAt, inPage } from '../../../../../tests/page/test-page';
 import { registerPendingSettingFlush } from '../../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { notify } from '../../../../lib/shell/toast';
+import { useScreenFolderMove } from '../../library/tree-surroundings';
+import { showFiles } from '../../state/follow-folder';
+import { openFolder } from '../../state/navigation';
+import { screen } from '../../state/screen-state';
+import { selectAnew } from '../../state/selection';
 import { useFolderMove, useFollowMovedFolder } from './folder-move';
 import { planFolderMove } from './folder-move-plan';
 import { moveFilesToFolder } from './move-files';
@@ -124,6 +129,28 @@ it('the screen goes along with the open folder', () => {
     'E:\\Archive\\Trip',
     'E:\\Archive\\Trip\\Day1',
   ]);
+});
+
+it('a chosen photo stays chosen when its folder is renamed or moved', async () => {
+  const list = (folder: string) => showFiles([fileAt(`${folder}/a.jpg`, { number: 1 })]);
+  const chosen = () => [...screen.get().selection];
+  openFolder('/p');
+  list('/p');
+  selectAnew(['/p/a.jpg']);
+  const follow = { followMove: vi.fn() } as never;
+  const { result } = inPage().render(() => useScreenFolderMove(follow, follow, vi.fn()));
+  act(() => result.current.handle.followRename?.('/p', '/q'));
+  openFolder('/q');
+  list('/q');
+  expect(chosen()).toEqual(['/q/a.jpg']);
+
+  act(() => result.current.startFolderMove({ source: '/q', target: '/r', updateContentType: false }));
+  await later();
+  answerMove({ path: '/r/q' });
+  await later();
+  expect(screen.get().selectedFolder).toBe('/r/q');
+  list('/r/q');
+  expect(chosen()).toEqual(['/r/q/a.jpg']);
 });
 
 const flag = { commercial: false, editorial: false, aiGenerated: false, illustration: false };

@@ -8,8 +8,6 @@ import { parentFolderOf, toPathKey } from '../../../../lib/files/paths';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
-import { screen } from '../../state/screen-state';
-import { forgetFiles } from '../../state/selection';
 
 /** Moves files and says which of them stayed. Files that lie there already are left alone. */
 export async function moveFilesToFolder(
@@ -27,8 +25,6 @@ export async function moveFilesToFolder(
     const { errors } = await notify.during(text, moveFiles(files, destination));
     if (errors.length > 0)
       notify.error(formatErrorSummary(t('workspace:contextMenu.moveErrorAlert'), errors));
-    // A search will show them again, so there the next press for all results asks first.
-    else if (screen.get().leftTab !== 'search') forgetFiles(files.map(({ path }) => path));
   } catch (error) {
     notify.error(t('workspace:contextMenu.moveFailed', { reason: describeServerError(error, t) }));
   }

@@ -7,6 +7,7 @@ import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { registerFiles } from '../../services/library/watch/backfill';
 import { readMetadata } from '../../services/metadata/embedded/embedded-import';
+import { invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
 import { scanSubfolders } from '../../services/sources/scanner';
 import { folderRoutes } from './folders';
 
@@ -24,7 +25,8 @@ it.each([
   expect(await ask('GET', path)).toMatchObject(answer);
 });
 
-it('a known photo shows what another program has written into it while nobody watched', async () => {
+/** A new folder with one photo. `write` gives it other tags, and `shown` lists its texts. */
+function setUpPhoto() {
   openMemoryDatabase();
   const folder = mkdtempSync(join(tmpdir(), 'folders-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -33,27 +35,51 @@ it('a known photo shows what another program has written into it while nobody wa
     sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
       .withExif({ IFD0: tags })
       .toFile(photo);
+  const shown = async () => {
+    const [, { files }] = (await ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`)) as [
+      number,
+      { files: { title: string; description: string }[] },
+    ];
+    return files[0];
+  };
+  return { folder, photo, write, shown };
+}
+
+it('a known photo shows what another program has written into it while nobody watched', async () => {
+  const { folder, photo, write, shown } = setUpPhoto();
   await write({ Software: 'Camera' });
   await readMetadata(photo);
   await write({ ImageDescription: 'Boats lie in the harbour at low tide, seen from the old pier' });
   utimesSync(photo, new Date(), new Date(Date.now() + 5000));
 
-  const shown = async () => {
-    const [, { files }] = (await ask('GET', `/api/folders?path=${encodeURIComponent(folder)}`)) as [
-      number,
-      { files: { description: string }[] },
-    ];
-    return files[0]?.description;
-  };
   // Its drive, which was mounted by hand, drops out while it is read.
   const away = `${folder}-away`;
   vi.mocked(registerFiles).mockImplementationOnce(async () => {
     renameSync(folder, away);
     mkdirSync(folder);
   });
-  expect(await shown()).toBe('');
+  expect((await shown())?.description).toBe('');
   expect(await shown()).toBeUndefined();
   rmdirSync(folder);
   renameSync(away, folder);
-  await vi.waitFor(async () => expect(await shown()).toMatch(/^Boats lie/));
+  await vi.waitFor(async () => expect((await shown())?.description).toMatch(/^Boats lie/));
+});
+
+it('a folder is read anew each time that its user asks for it, though its files keep their dates', async () => {
+  const { folder, photo, write, shown } = setUpPhoto();
+  const date = new Date(2026, 3, 22);
+  const writeKeepingDate = async (tags: Record<string, string>) => {
+    await write(tags);
+    utimesSync(photo, date, date);
+  };
+  await writeKeepingDate({ Software: 'Camera' });
+  await readMetadata(photo);
+  for (const [tag, text] of [
+    ['ImageDescription', 'description'],
+    ['XPTitle', 'title'],
+  ] as const) {
+    await writeKeepingDate({ [tag]: 'Boats at low tide' });
+    invalidateFolderMetadataCache(folder);
+    await vi.waitFor(async () => expect(await shown()).toHaveProperty(text, 'Boats at low tide'));
+  }
 });

@@ -15,6 +15,7 @@ import {
 import { draftIn, withDraft } from '../../lib/drafts';
 import { untilReleased } from '../../lib/rename-with-release';
 import { inTurns } from '../../lib/turns/in-turns';
+import { assertReleased } from '../../services/library/files/file-transfer';
 import { resolveCaptureDatesForCsv } from '../../services/metadata/dates/shoot-date-resolution';
 import { getDb } from '../../services/storage/database';
 import type { Holder } from '../../services/storage/moved-files';
@@ -93,7 +94,13 @@ export async function writeAgencyCsvsToFolder(
       await withDraft(draft, async () => {
         await writeFile(draft, BOM_AGENCIES.has(agency) ? BYTE_ORDER_MARK + body : body);
         // What stands there may be a link to any other file, in a folder that came from somebody else. It goes, not the file.
-        await untilReleased(() => rename(draft, path));
+        await untilReleased(() => rename(draft, path)).catch(async (refusal) => {
+          // Windows does not tell that the old one is open, perhaps in Excel.
+          await assertReleased(path).catch((reason) => {
+            if (reason.code === 'EBUSY') throw reason;
+          });
+          throw refusal;
+        });
       });
       written.push(path);
     }

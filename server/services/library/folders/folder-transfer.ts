@@ -213,8 +213,10 @@ async function moveAcrossDrives(
   try {
     await move.copying();
     await copyTree(from, to, copied);
+    move.copied(true);
     await assertFolderCopyComplete(from, to);
   } catch (error) {
+    move.copied(false);
     try {
       await removeCopy(copied);
       // The drive may have dropped out with what was copied. Then the next start removes that. What others have put

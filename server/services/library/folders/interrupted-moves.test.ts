@@ -4,6 +4,7 @@ import {
   linkSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   renameSync,
   rmSync,
   utimesSync,
@@ -129,7 +130,8 @@ test('a file that had both names keeps the one that its row has', async () => {
 });
 
 test('half a copy is taken back, but not what others put there', async () => {
-  beginMove(at('shoot'), at('copy'));
+  // It was whole, and somebody has taken a photo out of it since.
+  beginMove(at('shoot'), at('copy')).copied(true);
   mkdirSync(at('copy/sub'), { recursive: true });
   cpSync(at('shoot/1.jpg'), at('copy/1.jpg'), { preserveTimestamps: true });
   writeFileSync(at('copy/sub/.0f8fad5b-d9cb-469f-a165-70867728950e.part'), 'sho');
@@ -151,8 +153,11 @@ test('half a copy is taken back, but not what others put there', async () => {
 });
 
 test('a whole copy stays, which the user may have made himself after the drive had dropped out', async () => {
-  beginMove(at('shoot'), at('copy'));
+  beginMove(at('shoot'), at('copy')).copied(true);
   cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  vi.mocked(lstat).mockRejectedValue(new Error('EIO'));
+  await completeInterruptedMoves();
+  vi.mocked(lstat).mockReset();
   const draft = at('copy/.0f8fad5b-d9cb-469f-a165-70867728950e.part');
   writeFileSync(draft, 'sho');
   writeFileSync(at('shoot/sub/2.jpg'), 'has got its title since');
@@ -162,13 +167,42 @@ test('a whole copy stays, which the user may have made himself after the drive h
   expect(titled()).toEqual([at('shoot/1.jpg'), at('shoot/sub/2.jpg')]);
 });
 
+test.each([
+  ['is still full', () => {}, []],
+  ['has been deleted since', () => rmSync(at('shoot'), { recursive: true }), []],
+  [
+    'has been emptied for new photos',
+    () => {
+      for (const path of ['shoot/1.jpg', 'shoot/sub']) rmSync(at(path), { recursive: true });
+      writeFileSync(at('shoot/3.jpg'), 'new');
+    },
+    ['3.jpg'],
+  ],
+])('a folder that was wholly copied has moved, though its old place %s', async (_, changeOldPlace, left) => {
+  const move = beginMove(at('shoot'), at('copy'));
+  await move.copying();
+  cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  move.copied(true);
+  changeOldPlace();
+  await startAgain();
+  expect(existsSync(at('shoot')) ? readdirSync(at('shoot')) : []).toEqual(left);
+  expect([at('copy/1.jpg'), at('copy/sub/2.jpg')].map(existsSync)).toEqual([true, true]);
+  expect(titled()).toEqual([at('copy/1.jpg'), at('copy/sub/2.jpg')]);
+});
+
 test('the originals go when the rows had moved already', async () => {
   const move = beginMove(at('shoot'), at('copy'));
   cpSync(at('shoot'), at('copy'), { recursive: true, preserveTimestamps: true });
+  move.copied(true);
   updateFolderPathInDb(at('shoot'), at('copy'));
   move.arrived();
   rmSync(at('shoot/1.jpg'));
+  // Their drive had dropped out, and came back before the program ended.
+  getDb()
+    .prepare("INSERT INTO image_metadata (file_path, title, file_mtime) VALUES (?, 'Registered again', 0)")
+    .run(at('shoot/sub/2.jpg'));
   await startAgain();
   expect([existsSync(at('shoot')), existsSync(at('copy/sub/2.jpg'))]).toEqual([false, true]);
   expect(titled()).toEqual([at('copy/1.jpg'), at('copy/sub/2.jpg')]);
+  expect(getDb().prepare('SELECT DISTINCT title FROM image_metadata').pluck().all()).toEqual(['Mine']);
 });

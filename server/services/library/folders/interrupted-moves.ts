@@ -16,7 +16,7 @@ import { listedPath } from '../records/listed-names';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
-import { isKnown } from '../records/unseen-files';
+import { findReplaced, isKnown } from '../records/unseen-files';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { isContent, sharesType } from './folder-edits';
 import { type CopiedTree, findCopied, look, removeCopy, removeOriginals } from './tree-copy';
@@ -31,6 +31,8 @@ const MAX_WAIT_MS = 3000;
 export async function completeInterruptedMoves(): Promise<void> {
   const atBothPlaces: InterruptedMove[] = [];
   await forEach(listInterruptedMoves(), async (move) => {
+    // Whoever finds the folder at both places after this start may begin to work in either.
+    if (move.isWhole) move.copied(false);
     if (await isAway(move)) return;
     // The system may remember a share that has fallen silent.
     const looks = await within(MAX_WAIT_MS, Promise.all([look(move.from), look(move.to)]));
@@ -41,9 +43,10 @@ export async function completeInterruptedMoves(): Promise<void> {
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) {
-      atBothPlaces.push(move);
+      const current = { ...move, hasArrived: move.hasArrived || (await finish(move)) };
+      atBothPlaces.push(current);
       // The watcher starts next, and would register what is about to be removed.
-      holdFolderIndexing(secondPlace(move));
+      holdFolderIndexing(secondPlace(current));
     } else await putRowsRight(move, original, moved);
   });
   void forEach(atBothPlaces, removeOne);
@@ -66,7 +69,7 @@ async function forEach(
 async function mustWait(move: InterruptedMove, original?: Stats, moved?: Stats): Promise<boolean> {
   if (!move.copiedBetween) return false;
   // Nothing removes an original before its copy has arrived, and the copy may be half of it.
-  if (!original && !move.hasArrived) return true;
+  if (!original && !move.hasArrived && !move.isWhole) return true;
   return (!original && (await isUnmounted(move, 'from'))) || (!moved && (await isUnmounted(move, 'to')));
 }
 
@@ -76,6 +79,18 @@ async function isUnmounted(move: InterruptedMove, end: End): Promise<boolean> {
   return (await readdir(dirname(move[end])).catch(() => [])).length === 0;
 }
 
+/** Lets the rows follow a whole copy, unless a photo of theirs is only at the old place by now. Tells whether they did. */
+async function finish({ from, to, isWhole, arrived }: InterruptedMove): Promise<boolean> {
+  if (!isWhole) return false;
+  const looks = await within(MAX_WAIT_MS, Promise.all([findReplaced(from, from), findReplaced(to, from)]));
+  if (looks.outcome !== 'done') return false;
+  const [originals, copies] = looks.value;
+  const isCopied = new Set(copies);
+  if (!originals.every((way) => isCopied.has(way))) return false;
+  await repoint(from, to, true, arrived);
+  return true;
+}
+
 async function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Stats): Promise<void> {
   const { from, to, hasArrived } = move;
   if (moved && !hasArrived) await repoint(from, to, moved.isDirectory());
@@ -83,7 +98,7 @@ async function putRowsRight(move: InterruptedMove, original?: Stats, moved?: Sta
   move.over();
 }
 
-async function repoint(from: string, place: string, isFolder: boolean): Promise<void> {
+async function repoint(from: string, place: string, isFolder: boolean, note = () => {}): Promise<void> {
   const to = await listedPath(place);
   const isTypeShared = !isFolder || (await sharesType(from, to));
   const caseTwins = { atOld: await hasCaseTwin(from, to), atNew: await hasCaseTwin(to, from) };
@@ -95,6 +110,7 @@ async function repoint(from: string, place: string, isFolder: boolean): Promise<
       else updateFilePathInDb(from, to, caseTwins);
     }
     repointWorkspaces(from, to);
+    note();
   })();
   invalidateSourceRoots();
 }

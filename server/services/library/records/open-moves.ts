@@ -12,6 +12,8 @@ import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/
 export interface OpenMove {
   /** It could not be renamed and is about to be copied: what is at the new place may be a part only. */
   copying(): Promise<void>;
+  /** All of it has been copied, so the next start may finish the move. Or that holds no more. Never fails. */
+  copied(isWhole: boolean): void;
   /**
    * Whether the folder around one end of a copy is still the one it was. The mount point of a drive that was pulled
    * is there, too, and makes everything look removed.
@@ -19,7 +21,7 @@ export interface OpenMove {
   isStillThere(end: End): Promise<boolean>;
   /** The rows name the new place now. To be called in the transaction that changes them. */
   arrived(): void;
-  /** Disk and database agree again, wherever the files are. Never fails: a note that stays does no harm. */
+  /** Disk and database agree again, wherever the files are. Never fails. */
   over(): void;
 }
 
@@ -31,6 +33,7 @@ interface Note {
   hasArrived: boolean;
   /** Once it has begun to copy: which folders lay around its two ends. */
   copiedBetween?: Record<End, string | undefined>;
+  isWhole?: boolean;
 }
 
 export type InterruptedMove = OpenMove & Readonly<Note>;
@@ -63,15 +66,19 @@ function openMove(id: string, first: Note): OpenMove {
       amend({ copiedBetween: { from: await folderAround(note.from), to: await folderAround(note.to) } }),
     isStillThere: async (end) =>
       !note.copiedBetween || note.copiedBetween[end] === (await folderAround(note[end])),
+    copied: (isWhole) => attempt(() => amend({ isWhole })),
     arrived: () => amend({ hasArrived: true }),
-    over: () => {
-      try {
-        forgetUnfinished('move', id);
-      } catch (error) {
-        debugError('Folders', `The note of a finished move stays until the next start: ${errorText(error)}`);
-      }
-    },
+    over: () => attempt(() => forgetUnfinished('move', id)),
   };
+}
+
+/** A note that stays as it was does no harm. */
+function attempt(change: () => void): void {
+  try {
+    change();
+  } catch (error) {
+    debugError('Folders', `The note of a move stays as it was until the next start: ${errorText(error)}`);
+  }
 }
 
 async function folderAround(path: string): Promise<string | undefined> {

@@ -4,7 +4,6 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { isHeld, isRetracted } from '../../sources/index-gate';
@@ -39,7 +38,7 @@ const deletions = new Set<string>();
 const lookedAfter = new Set<Set<string>>();
 let looking = Promise.resolve(0);
 
-/** All that came or changed since the start and has not been reported as gone since, by path key. */
+/** All that came or changed since the start and has not been reported as gone since, by path key. The latest is last. */
 const came = new Map<string, string>();
 
 /** How many files are forgotten in one transaction, before others get their turn. */
@@ -51,6 +50,8 @@ const LOOK_LIMIT_MS = 5 * 60_000;
 export function queueFileAdd(filePath: string): void {
   deletions.delete(filePath);
   additions.add(filePath);
+  // What had left with its folder is still in the list, and would keep its old place there.
+  came.delete(pathKey(filePath));
   came.set(pathKey(filePath), filePath);
 }
 
@@ -114,7 +115,6 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
     const { gone, present, away } = await findGone([...vanished]);
     if (away > 0) log(`file sync: ${away} delete(s) discarded — source root unavailable`);
     if (present.length > 0) log(`file sync: ${present.length} delete(s) discarded — not gone from the disk`);
-    await leaveWith(gone);
     await followMoved([...gone, ...(await findReplaced(present))], came.values());
     const looks = [...lookedAfter];
     const next = looks[looks.indexOf(vanished) + 1] ?? deletions;
@@ -184,19 +184,6 @@ export function repointVanished(from: string, to: string): void {
 }
 
 const vanishedNow = () => [...lookedAfter, deletions].flatMap((paths) => [...paths]);
-
-/**
- * Takes out of `came` what has left with its folder, since the watcher may name the folder alone. A file that comes
- * back would keep its old place in that list, and of several that are alike, the last that came is taken for the one
- * that moved.
- */
-async function leaveWith(gone: readonly string[]): Promise<void> {
-  const folders = new Set(gone.filter(isPerhapsFolder));
-  if (folders.size === 0) return;
-  for await (const portion of inTurns([...came])) {
-    for (const [key, path] of portion) if (isWithin(path, folders)) came.delete(key);
-  }
-}
 
 /**
  * A camera or an import makes its folder anew as soon as somebody has renamed it. Gives the files that have left with the

@@ -11,6 +11,7 @@ import {
 import { readMetadata, readMetadataToEdit } from '../../server/services/metadata/embedded/embedded-import';
 import { storeReadOf } from '../../server/services/status-controller';
 import { getDb } from '../../server/services/storage/database';
+import { noteOfFiles } from '../../server/services/storage/file-notes';
 import { setSetting } from '../../server/services/storage/settings';
 import {
   at,
@@ -62,24 +63,24 @@ test('statuses are set and cleared by hand, for files and for whole trees', asyn
   ]);
 });
 
-test('a mark by hand leaves the day on which a file was submitted', async () => {
-  const files = ['a.jpg', 'b.jpg'].map((name) => write(at(name)));
-  getDb()
-    .prepare(
-      "INSERT INTO adobe_submissions (file_path, status, submitted_at) VALUES (?, 'completed', '2024')",
-    )
-    .run(files[0]);
+test('a mark by hand leaves the day on which a file was submitted, and is it only for what a run has sent', async () => {
+  const files = ['a.jpg', 'b.jpg', 'c.jpg'].map((name) => write(at(name)));
+  const insert = getDb().prepare(
+    'INSERT INTO adobe_submissions (file_path, status, submitted_at) VALUES (?, ?, ?)',
+  );
+  insert.run(files[0], 'completed', '2024');
+  insert.run(files[1], 'uploaded', null);
   const years = () => {
     const stored = storeReadOf('adobe').getStatusForFiles(files);
     return files.map((file) => stored.get(file)?.submittedAt?.slice(0, 4));
   };
   const marks = [
-    ['set-status', { files, status: 'submitted' }, { succeeded: 1 }],
+    ['set-status', { files, status: 'submitted' }, { succeeded: 2 }],
     ['batch-set-submitted', { folder: library }, { succeeded: 0, failed: 0 }],
   ] as const;
   for (const [route, body, answer] of marks) {
     expect(await tell(`adobe/${route}`, body)).toEqual([200, answer]);
-    expect(years()).toEqual(['2024', `${new Date().getUTCFullYear()}`]);
+    expect(years()).toEqual(['2024', `${new Date().getUTCFullYear()}`, undefined]);
   }
 });
 
@@ -141,8 +142,12 @@ test('batches left by earlier versions are listed and removed', async () => {
   expect(await tell('queue/clear')).toEqual([200, { deleted: 1 }]);
 });
 
-test('the quota is that of videos unless photos are asked for', async () => {
-  await tell('shutterstock/set-status', { files: [at('a.jpg')], status: 'completed' });
+test('the quota is that of videos unless photos are asked for, and an old portfolio takes nothing of it', async () => {
+  // Uploaded with Auto Submit off, and submitted there by its user.
+  noteOfFiles('shutterstock-submit', at('a.jpg'), { absPath: at('a.jpg') });
+  const files = ['a.jpg', 'old.jpg', 'older.jpg'].map((name) => write(at(name)));
+  await tell('shutterstock/set-status', { files: files.slice(0, 2), status: 'completed' });
+  await tell('shutterstock/batch-set-submitted', { folder: library });
   expect(await ask('shutter-quota', { mediaType: 'PHOTO' })).toMatchObject([
     200,
     {

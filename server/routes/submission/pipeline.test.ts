@@ -1,11 +1,23 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { pathKey } from '../../lib/path-key';
 import { stopAllRuns } from '../../lib/turns/run-slot';
-import { dropPendingFileChanges, queueFileDelete } from '../../services/library/watch/file-changes';
+import { renameFiles } from '../../services/library/files/file-operations';
+import {
+  dropPendingFileChanges,
+  queueFileAdd,
+  queueFileDelete,
+} from '../../services/library/watch/file-changes';
+import { noteFileState } from '../../services/metadata/dates/stored-date-tags';
+import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../services/metadata/metadata-index';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
-import { heldFiles } from '../../services/storage/moved-files';
+import { heldFiles, placeNow, rememberMove } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
 import { withProfileLock } from '../../submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../submission/browser/profiles';
@@ -39,7 +51,8 @@ vi.mock('../../services/job-coordinator', () => ({
   onStepError: (id: string, text: string) => tell(id, 'error', text),
   keepToDryRun: (id: string) => tell(id, 'only uploads'),
 }));
-vi.mock('../../services/status-controller/queue/processing-queue', () => ({
+vi.mock('../../services/status-controller/queue/processing-queue', async (original) => ({
+  ...(await original()),
   onTaskFinished: (_type: string, text?: string) => tell('queue', text),
   setRunId: () => {},
 }));
@@ -109,6 +122,7 @@ it('says that it waits for the browser, and goes by the Auto Submit switch of th
   const stream = await send('GET', at('events'));
   await vi.waitFor(() => expect(isSubmitSlotBusy('adobe')).toBe(true));
   setSetting('submission_dryrun', '1');
+  rememberMove('/w', '/moved');
   leave();
   const run = await started();
   // Its files are at the agency by now, for the user to submit.
@@ -118,8 +132,43 @@ it('says that it waits for the browser, and goes by the Auto Submit switch of th
   await reports(['step only uploads BUSY', 'queue', 'step completed']);
   expect(await textsOf(stream)).toEqual([
     "Waiting until Adobe Stock's browser window is closed or its other task has ended…",
-    '/w',
+    '/moved',
   ]);
+});
+
+it('takes its files where they are when its turn comes, whoever has moved them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'moved-while-waiting-'));
+  const put = (name: string) => {
+    const path = join(folder, name);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, name);
+    return path;
+  };
+  addWorkspace(folder);
+  invalidateSourceRoots();
+  const [renamed, moved, next] = [put('a.jpg'), put('b.mp4'), put('c.jpg')];
+  const done = join(dirname(put('Done/x.jpg')), 'b.mp4');
+  put('d.jpg');
+  saveMetadataCache(moved, Date.now(), emptyMetadata());
+  noteFileState(moved, statSync(moved));
+
+  const leave = openSettingsWindow();
+  startPipelineDirect('step', 'adobe', folder, ['a.jpg', 'b.mp4', 'c.jpg', 'd.jpg'], {});
+  await vi.waitFor(() => expect(isSubmitFlowInflight('adobe')).toBe(true));
+  await renameFiles([{ oldPath: renamed, newName: 'sea.jpg' }]);
+  await renameFiles([{ oldPath: next, newName: 'a.jpg' }]);
+  renameSync(moved, done);
+  queueFileDelete(moved);
+  queueFileAdd(done);
+  leave();
+  const run = await started();
+  expect(run.options.files).toEqual([join(folder, 'sea.jpg'), done, renamed, 'd.jpg']);
+  // From now on the run means the third file by the path that was the first one's.
+  expect(placeNow('adobe', renamed)).toBe(renamed);
+  run.end();
+  await reports(['queue', 'step completed']);
+  dropPendingFileChanges(() => true);
+  rmSync(folder, { recursive: true });
 });
 
 it('begins nothing when it was stopped while it waited for the browser', async () => {
@@ -177,10 +226,8 @@ it('keeps others out until a run that was released by force has closed', async (
 });
 
 it('follows the files of a run when an earlier one, released before it began, comes to its end', async () => {
-  queueFileDelete('/gone');
   startPipelineDirect('hung', 'adobe', '/w', ['old.jpg'], {});
   expect([...heldFiles()]).toEqual([pathKey('/w/old.jpg')]);
-  dropPendingFileChanges(() => true);
   forceReleasePipeline('adobe');
   startPipelineDirect('step', 'adobe', '/w', ['a.jpg'], {});
   const run = await started();

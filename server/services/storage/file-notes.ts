@@ -1,4 +1,5 @@
 /* Notes of unfinished work that name files. They are JSON, and each `absPath` in them follows its file. */
+import { pathKey } from '../../lib/path-key';
 import { getDb } from './database';
 import { type Holder, placeNow } from './moved-files';
 import { listUnfinished, noteUnfinished } from './unfinished-work';
@@ -35,6 +36,18 @@ export function noteBeforeSubmit(
 /** The oldest first. */
 export function listFileNotes<Note>(kind: FileNoteKind): { id: string; note: Note }[] {
   return listUnfinished(kind).map(({ id, value }) => ({ id, note: JSON.parse(value) }));
+}
+
+/** The path keys of all files that some note names. */
+export function notedFiles(kind: FileNoteKind): Set<string> {
+  const keys = new Set<string>();
+  for (const { note } of listFileNotes<object>(kind)) {
+    withPaths(note, (path) => {
+      keys.add(pathKey(path));
+      return path;
+    });
+  }
+  return keys;
 }
 
 /**

@@ -36,7 +36,7 @@ export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission
       deferred_files: row.deferred_files?.map(placed),
       failure_reasons: Object.fromEntries(reasons.map(([path, reason]) => [placed(path), reason])),
       agency,
-      folder,
+      folder: placed(folder),
       runId,
       log: runLog?.text(),
       completed_at: now.toISOString(),

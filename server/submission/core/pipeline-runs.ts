@@ -14,13 +14,13 @@ import {
   onStepStopped,
   onStepStopping,
 } from '../../services/job-coordinator';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
-import { followingMoves } from '../../services/storage/moved-files';
+import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR, isProfileLockHeld } from '../browser/profile-lock';
 import { PROFILE_DIRS } from '../browser/profiles';
 import type { Agency } from './agency';
-import { beginWhereFilesAre } from './files/start-places';
 import { createRunLog, LOG_TAGS, logEvent } from './run-log';
 import { type Emit, emitNews, emitStage } from './run-voice';
 import { isSubmitFlowInflight, runSubmitFlow } from './submit-flow';
@@ -80,12 +80,9 @@ export function startPipeline(agency: TrackedAgency, request: PipelineRequest, s
   const run = slots.take(agency, stepId);
   if (!run) throw new Error(alreadyRunning(agency));
   const paths = request.files?.map((file) => resolve(request.folder, file)) ?? [];
-  beginWhereFilesAre(paths, async (places) => {
-    // Stopped meanwhile, and perhaps released: then nothing would follow the files of its successor any more.
-    if (run.signal.aborted) return undefined;
-    const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
-    return followingMoves(agency, () => carryOut(agency, { ...request, files }, run), places);
-  }).then((failure) => finish(agency, run, failure));
+  followingMoves(agency, () => carryOut(agency, request, paths, run), paths).then((failure) =>
+    finish(agency, run, failure),
+  );
 }
 
 /** Only asks; the run's own end frees the slot. False when nothing runs. */
@@ -133,6 +130,7 @@ function waitsForBrowser(agency: TrackedAgency): string {
 async function carryOut(
   agency: TrackedAgency,
   request: PipelineRequest,
+  paths: readonly string[],
   run: SubmitRun,
 ): Promise<string | undefined> {
   const stepId = run.state;
@@ -151,6 +149,7 @@ async function carryOut(
     setRunId(agency, runId);
     if (isProfileLockHeld(PROFILE_DIRS[agency])) emitStage(emit, 'scanning', waitsForBrowser(agency));
     await runSubmitFlow(agency, async () => {
+      const places = await placesNow(agency, paths);
       // Stopped while it waited.
       if (run.signal.aborted) return;
       // Nothing is submitted unless somebody said so, and still wants it when the run's turn has come.
@@ -159,7 +158,11 @@ async function carryOut(
       const dryRun = request.dryRun !== false || isRevoked;
       const headless = request.headless === true;
       const force = request.force === true;
-      await submit({ ...request, dryRun, headless, force, runLog, runId }, emit, run.signal);
+      const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
+      const folder = placeNow(agency, request.folder);
+      const options = { ...request, folder, files, dryRun, headless, force, runLog, runId };
+      // Anew: from here on the run knows its files by these places.
+      await followingMoves(agency, () => submit(options, emit, run.signal), places);
     });
     if (run.signal.aborted) emitNews(emit, { type: 'pipeline:stopped' });
     return undefined;
@@ -168,6 +171,14 @@ async function carryOut(
     emitNews(emit, { type: 'pipeline:error', error: text, stage: 'error', stopped: run.signal.aborted });
     return text;
   }
+}
+
+/** The wait for the browser may have taken long, and what another program moves is followed only some seconds later. */
+async function placesNow(agency: TrackedAgency, paths: readonly string[]): Promise<string[]> {
+  const places = () => paths.map((path) => placeNow(agency, path));
+  // What fails here, the run meets again, and tells.
+  await followAtOnce(places()).catch(() => {});
+  return places();
 }
 
 function finish(agency: TrackedAgency, run: SubmitRun, failure: string | undefined): void {

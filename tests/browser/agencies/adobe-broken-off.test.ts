@@ -95,17 +95,19 @@ async function closeBeforeFilesAreListed(): Promise<void> {
 test.each([
   ['a Stop', 'Applying CSV', {}, () => stop()],
   ['a Stop on the page', 'Saving…', { denied: true }, () => stop()],
+  ['a Stop during the upload', 'confirming uploaded', {}, () => stop()],
   ['a lost sign-in', 'Applying CSV', {}, () => adobe.endSession()],
   ['a maintenance page', 'Applying CSV', {}, () => beginMaintenance()],
   ['a window closed during the upload', 'confirming uploaded', {}, closeBeforeFilesAreListed],
 ])(
   'what %s leaves is refused until the user deletes it, then goes with its AI mark',
-  async (_, moment, play, end) => {
+  async (event, moment, play, end) => {
     setSetting('adobeBrowserUpload', String(moment.includes('confirming')));
     await described('a.jpg', { aiGenerated: true });
     Object.assign(adobe.state.plays, play);
     adobe.state.delays.completion = 4;
-    await run({}, (line) => line.includes(moment) && end());
+    const advice = (await run({}, (line) => line.includes(moment) && end())).summary?.advice;
+    expect(advice?.includes('wait there. Delete them there') ?? false).toBe(event.startsWith('a Stop'));
     setSetting('adobeBrowserUpload', 'false');
     expect(history()).toMatchObject([{ submitted: 0, failed_files: JSON.stringify([at('a.jpg')]) }]);
     expect(history()[0]?.error).not.toContain('No images found');

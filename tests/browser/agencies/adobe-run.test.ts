@@ -406,6 +406,7 @@ describe('a run', () => {
       Object.assign(adobe.state.plays, { neverListed: ['b.jpg'], denied: !dryRun });
       const { summary, said } = await run({ dryRun, force: true });
       expect(said).toMatch(/Batch failed \(1 files\): Silently lost/);
+      expect(said.includes('Done (1 uploaded, not submitted).')).toBe(dryRun);
       expect(summary).toMatchObject({ submitted: 1, failed: 1 });
       expect(storedIds()).toContain('77');
       expect([storedIds().length, sorted('review')]).toEqual(dryRun ? [1, []] : [2, ['a.jpg']]);
@@ -468,7 +469,9 @@ describe('a run', () => {
     delete adobe.faults['GET /en/uploads/review'];
     adobe.faults[HISTORY] = { reply: json({}, 404), times: 3 };
     expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 3 });
-    expect(history().at(-1)).toMatchObject({ failed: 3, error: expect.stringContaining('not sent again') });
+    const reasons: object = JSON.parse(history().at(-1)?.failure_reasons ?? '{}');
+    const reason = { kind: 'metadata-excluded', detail: expect.stringContaining('not sent again') };
+    expect(reasons).toEqual(Object.fromEntries(names.map((name) => [at(name), reason])));
 
     const approved = adobe.approve('approved.jpg');
     Object.assign(adobe.approve('deleted.jpg'), { place: 'deleted' });

@@ -81,7 +81,9 @@ describe('with Auto Submit on', () => {
     const verdict = getDb().prepare('SELECT status FROM shutter_approval WHERE file_id = ?').pluck();
     expect(verdict.get(cardOf('many.jpg')?.mediaId)).toBe('rejected');
 
-    expect((await run(files)).lines).toContain('No new or pending images to process.');
+    const again = await run(files);
+    expect(again.lines).toContain('No new or pending images to process.');
+    expect(again.summary?.advice).toMatch(/^The last run sent nothing: .* clear its mark first/);
   });
 
   describe('while a sign-in lasts', () => {

@@ -1,7 +1,9 @@
 import { type AgencyKey, agencyKey, type TrackedAgency } from '../../../../common/agencies/agencies';
 import type { FileIdEntry } from '../../../../common/agencies/statuses';
+import { pathKey } from '../../../lib/path-key';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { prepared } from '../../storage/database';
+import { notedFiles } from '../../storage/file-notes';
 import { DIRECTLY_IN_FOLDER, folderBounds, UNDER_FOLDER } from '../../storage/stored-paths';
 import { CHUNK_SIZE, IN_LIST, withoutEmpty, writeRows } from '../rows';
 import { type AgencyStatusEntry, StatusMap } from './status-map';
@@ -48,24 +50,31 @@ export function statusReads(agency: TrackedAgency): StatusReads {
   };
 }
 
-/** Only a submitted status sets the time of submission, and only a batch id replaces a batch id. */
+/**
+ * Only a submitted status sets the time of submission, and only a batch id replaces a batch id. A file of which nothing
+ * but a mark by hand tells gets no time: it may have been at the agency for years.
+ */
 export function batchSetStatus(
   agency: TrackedAgency,
   paths: readonly string[],
   status: string,
-  batchId?: string,
+  { batchId, isByHand = false }: { batchId?: string; isByHand?: boolean } = {},
 ): number {
   const [batchColumn, batchValue, batchUpdate] = hasBatches(agency)
     ? [', batch_id', ', @batchId', ', batch_id = coalesce(excluded.batch_id, batch_id)']
     : ['', '', ''];
-  const submittedAt = SUBMITTED_STATUSES.has(status) ? "datetime('now')" : 'NULL';
+  const isSubmitted = SUBMITTED_STATUSES.has(status);
+  const noted = isSubmitted && isByHand ? notedFiles(`${agency}-submit`) : undefined;
   return writeRows(
     `INSERT INTO ${tableOf(agency)} (file_path, status, submitted_at, updated_at${batchColumn})
-     VALUES (@path, @status, ${submittedAt}, datetime('now')${batchValue})
+     VALUES (@path, @status, iif(@isKnown, datetime('now'), NULL), datetime('now')${batchValue})
      ON CONFLICT (file_path) DO UPDATE SET status = excluded.status, updated_at = excluded.updated_at,
-       submitted_at = coalesce(excluded.submitted_at, submitted_at)${batchUpdate}`,
+       submitted_at = ${isSubmitted ? 'excluded.updated_at' : 'submitted_at'}${batchUpdate}`,
     paths,
-    (path) => ({ path, status, batchId: batchId || null }),
+    (path) => {
+      const isKnown = isSubmitted && (!noted || noted.has(pathKey(path)));
+      return { path, status, isKnown: Number(isKnown), batchId: batchId || null };
+    },
   );
 }
 
@@ -87,7 +96,7 @@ export function batchSetStatusAsync(
   paths: readonly string[],
   status: string,
 ): Promise<number> {
-  return sumInTurns(paths, (slice) => batchSetStatus(agency, slice, status));
+  return sumInTurns(paths, (slice) => batchSetStatus(agency, slice, status, { isByHand: true }));
 }
 
 export function batchClearStatusAsync(agency: TrackedAgency, paths: readonly string[]): Promise<number> {

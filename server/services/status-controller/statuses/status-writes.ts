@@ -20,8 +20,9 @@ import {
 
 /* Every change of a file's status: stored first, then told. A write that fails tells nothing. */
 
+/** What the agency itself has confirmed goes by way of `commitBatch`. */
 export function setStatus(agency: TrackedAgency, paths: string[], status: string): number {
-  const count = batchSetStatus(agency, paths, status);
+  const count = batchSetStatus(agency, paths, status, { isByHand: true });
   debugLog('db', `${agency} setStatus: ${count}/${paths.length} files → ${status}`);
   announce({ type: 'status:changed', agency, paths, status }, paths[0]);
   return count;
@@ -91,7 +92,7 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
   }));
   const result = getDb().transaction(() => ({
     // First, since ids are stored only on rows that exist.
-    statusCount: batchSetStatus(agency, filePaths, status, batchId),
+    statusCount: batchSetStatus(agency, filePaths, status, { batchId }),
     fileIdCount: batchSetFileIds(agency, fileIdEntries),
   }))();
   if (options.holder === undefined) countAsKnown(filePaths);

@@ -10,7 +10,12 @@ import { placeNow } from '../../../services/storage/moved-files';
 import { dryRunError, recordChunk } from '../../core/chunk-record';
 import { describeFailureForFeed } from '../../core/failure-reason-text';
 import { emitBrowser, emitFile, emitNews } from '../../core/run-voice';
-import { acceptedIds, recordAccepted, settle } from '../../core/same-name/portal-session-memory';
+import {
+  acceptedIds,
+  isRemembered,
+  recordAccepted,
+  settle,
+} from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
 import { ADOBE_NEVER_LISTED_MESSAGE } from './by-request/api-batch';
 import { type AdobeRun, type Chunk, log } from './context';
@@ -19,6 +24,8 @@ import { paymentHeldFields } from './refusals';
 
 const DRY_RUN_NAMES_SHOWN = 5;
 const SILENTLY_LOST = 'Silently lost';
+const LEFT_THERE_ADVICE =
+  'Files that reached Adobe Stock before the stop but were not submitted wait there. Delete them there, and send them again after 15 minutes.';
 const LEFT_THE_LIST =
   "It has left Adobe's upload list, as it does when you submit it there. The next run asks what became of it.";
 
@@ -128,6 +135,9 @@ export function openLedger(
     const accounted = new Set([...submitted, ...refused, ...limitedNames, ...unknownNames]);
     const unaccounted = [...paths.keys()].filter((name) => !accounted.has(name));
     if (!isStopped) for (const name of unaccounted) failed.add(name);
+    // With Auto Submit off they are there for the user to submit.
+    const mayBeThere = (name: string) => openSends.has(name) || isRemembered('adobe', name);
+    if (run.signal.aborted && !run.dryRun && unaccounted.some(mayBeThere)) summary.advice = LEFT_THERE_ADVICE;
     for (const name of submitted) failed.delete(name);
     // A slow one can miss the end of its upload and still be there for the submit.
     const names = [...undelivered.keys()];

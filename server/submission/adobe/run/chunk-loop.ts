@@ -106,7 +106,8 @@ async function deliverAndSubmit(
       onRefused: ledger.onRefused,
     });
     if (!batch) continue;
-    emitStage(run.emit, 'browser-submit', `${label}: Submitting via portal…`);
+    const doing = run.dryRun ? 'Filling in the texts on the portal…' : 'Submitting via portal…';
+    emitStage(run.emit, 'browser-submit', `${label}: ${doing}`);
     const own = readiness && readinessOf(batch.filenames, readiness);
     results.push(
       await adobeSubmitBatch(run, { chunk: { ...delivered, ...part }, batch, readiness: own, ledger }),
@@ -165,7 +166,7 @@ async function waitForPortal(
 }
 
 /** Answers whether the run goes on. */
-function tellOutcome({ emit }: AdobeRun, label: string, result: BatchSubmitResult): boolean {
+function tellOutcome({ emit, dryRun }: AdobeRun, label: string, result: BatchSubmitResult): boolean {
   const say = (line: string) => emitBrowser(emit, `${label}: ${line}`);
   switch (result.error) {
     case ADOBE_WEEKLY_LIMIT_ERROR:
@@ -187,7 +188,7 @@ function tellOutcome({ emit }: AdobeRun, label: string, result: BatchSubmitResul
     say(`Error — ${result.error}`);
   } else {
     log(`${label}: done, ${result.imagesSubmitted} submitted`);
-    say(`Done (${result.imagesSubmitted} submitted).`);
+    say(`Done (${result.imagesSubmitted} ${dryRun ? 'uploaded, not submitted' : 'submitted'}).`);
   }
   return true;
 }

@@ -26,7 +26,7 @@ import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { transitFinder, transitsTo } from '../../core/same-name/in-transit';
 import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
-import { recordSameNameRefusals } from '../../core/same-name/same-name-guard-record';
+import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
 import type { MatchResult } from '../portal/batch-result';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
 import { type AdobeRun, log, type PlannedChunk } from './context';
@@ -129,8 +129,8 @@ export async function settleEarlierSends(
   run.summary.skipped += taken.length;
   const leftOut = new Set(pathsOf([...taken, ...pending, ...unknown]));
   for (const chunk of plan) {
-    refuseWaiting(run, chunk, new Set(pathsOf(pending)));
-    holdBack(run, chunk, new Set(pathsOf(unknown)));
+    refuse(run, chunk, pending, { kind: 'same-name-on-portal' });
+    refuse(run, chunk, unknown, { kind: 'metadata-excluded', detail: SEND_UNCONFIRMED_MESSAGE });
   }
   return plan
     .map((chunk) => ({ ...chunk, metas: chunk.metas.filter(({ absPath }) => !leftOut.has(absPath)) }))
@@ -173,14 +173,15 @@ function recordTaken(run: AdobeRun, plan: readonly PlannedChunk[], taken: readon
 }
 
 /** The same-name check cannot always read the portal's list, and would let them go. */
-function refuseWaiting(
+function refuse(
   run: AdobeRun,
   { contentType, metas }: PlannedChunk,
-  paths: ReadonlySet<string>,
+  sends: readonly OpenSend[],
+  reason: Pick<SameNameRefusal, 'kind' | 'detail'>,
 ): void {
-  const refused = metas.flatMap(({ file: name, absPath }) =>
-    paths.has(absPath) ? { name, absPath, kind: 'same-name-on-portal' as const } : [],
-  );
+  const paths = new Set(pathsOf(sends));
+  const held = metas.filter(({ absPath }) => paths.has(absPath));
+  const refused = held.map(({ file: name, absPath }) => ({ name, absPath, ...reason }));
   const startedAt = new Date().toISOString();
   recordSameNameRefusals({
     ...run,
@@ -188,23 +189,6 @@ function refuseWaiting(
     agencyName: AGENCIES.adobe.name,
     batchType: contentType,
     startedAt,
-  });
-}
-
-function holdBack(run: AdobeRun, { contentType, metas }: PlannedChunk, paths: ReadonlySet<string>): void {
-  const held = metas.filter(({ absPath }) => paths.has(absPath));
-  if (held.length === 0) return;
-  for (const { file } of held) emitFile(run.emit, file, 'error', { error: SEND_UNCONFIRMED_MESSAGE });
-  run.summary.failed += held.length;
-  recordChunk(run, {
-    batch_type: contentType,
-    file_count: held.length,
-    submitted: 0,
-    failed: held.length,
-    skipped: 0,
-    error: SEND_UNCONFIRMED_MESSAGE,
-    failed_files: held.map(({ absPath }) => absPath),
-    started_at: new Date().toISOString(),
   });
 }
 

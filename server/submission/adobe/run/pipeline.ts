@@ -2,7 +2,7 @@ import { errorText } from '../../../lib/error-text';
 import { submittedAmong } from '../../../services/schedule/already-submitted';
 import { closedWindowText } from '../../browser/session';
 import type { PipelineOptions, TrackedRun } from '../../core/agency';
-import { leaveOutSubmitted } from '../../core/files/run-files';
+import { leaveOutSubmitted, SENT_BEFORE_ADVICE } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
 import {
   type Emit,
@@ -50,7 +50,10 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   summary.totalFiles = files.length;
   summary.skipped = found.length - files.length;
   log(`recovery: ${files.length} new, ${summary.skipped} skipped`);
-  if (files.length === 0) return emitCompleted(emit, 'No new or pending images to process.', summary);
+  if (files.length === 0) {
+    summary.advice = SENT_BEFORE_ADVICE;
+    return emitCompleted(emit, 'No new or pending images to process.', summary);
+  }
   emitStage(emit, 'recovery', `${files.length} new images found. Processing ${files.length}.`);
 
   const metas = await readFileMetas(files, options, { emit, signal, summary });
@@ -88,16 +91,17 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   };
   const how = route.by === 'sftp' ? `SFTP concurrency: ${route.workers}` : 'browser file-chooser upload';
   log(`${plan.length} batches, ${how}`);
+  let hasEnded = false;
   try {
     await noteUnseenDeliveries(run);
     const left = await settleEarlierSends(run, plan, force);
-    if (!left || (await runChunks(run, left)) === 'stopped') return;
+    hasEnded = left !== null && (await runChunks(run, left)) === 'ended';
   } catch (error) {
     const closed = !signal.aborted && (await closedWindowText(session, errorText(error)));
     throw closed ? new Error(closed, { cause: error }) : error;
   } finally {
     grace.release();
     await adobeCloseBrowser(session);
+    if (hasEnded || summary.advice) emitCompleted(emit, 'Pipeline finished.', summary);
   }
-  emitCompleted(emit, 'Pipeline finished.', summary);
 }

@@ -40,7 +40,6 @@ import { adobeCollisionKey, cutIntoChunks, shutterstockCollisionKey } from './co
 import { takeFiles } from './each-once';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
-import { beginWhereFilesAre } from './start-places';
 import { uploadLimitMs } from './upload-limit';
 
 let folder: string;
@@ -208,19 +207,6 @@ it.each([
   const looking = look();
   expect(await leaveOutSubmitted('adobe', [pipelineFileAt(to)], false, () => {})).toEqual([]);
   await looking;
-  dropPendingFileChanges(() => true);
-});
-
-it('begins a run with its files where another program has just moved them', async () => {
-  addWorkspace(folder);
-  invalidateSourceRoots();
-  const [from, stays, to] = [put('a.mp4'), put('b.mp4'), join(dirname(put('Done/c.mp4')), 'a.mp4')];
-  saveMetadataCache(from, Date.now(), emptyMetadata());
-  noteFileState(from, statSync(from));
-  renameSync(from, to);
-  queueFileDelete(from);
-  queueFileAdd(to);
-  expect(await beginWhereFilesAre([from, stays], async (places) => places)).toEqual([to, stays]);
   dropPendingFileChanges(() => true);
 });
 

@@ -7,7 +7,7 @@ import { withSession } from '../../browser/session';
 import type { PipelineOptions, TrackedRun } from '../../core/agency';
 import { CONTENT_TYPE_ORDER } from '../../core/files/batch-grouping';
 import { cutIntoChunks, gettyCollisionKey } from '../../core/files/collision-guard';
-import { leaveOutSubmitted } from '../../core/files/run-files';
+import { leaveOutSubmitted, SENT_BEFORE_ADVICE } from '../../core/files/run-files';
 import { LOG_TAGS } from '../../core/run-log';
 import {
   type Emit,
@@ -67,7 +67,10 @@ async function submitFiles(
   emitStage(emit, 'recovery', `Checking DB status of ${files.length} images…`);
   const newFiles = await leaveOutSubmitted('getty', files, options.force, emit);
   summary.skipped = files.length - newFiles.length;
-  if (newFiles.length === 0) return `All ${files.length} files already submitted.`;
+  if (newFiles.length === 0) {
+    summary.advice = SENT_BEFORE_ADVICE;
+    return `All ${files.length} files already submitted.`;
+  }
 
   const groups = await readAndGroupMetadata(newFiles, summary, emit, signal, options.contentTypeOverride);
   if (signal.aborted) return 'Stopped before anything was sent to Getty.';

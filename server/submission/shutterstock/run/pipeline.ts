@@ -4,7 +4,7 @@ import { debugError } from '../../../lib/logger/debug-log';
 import { isVideoFile } from '../../../services/sources/scanner';
 import { getSetting, wordMissing } from '../../../services/storage/settings';
 import type { TrackedRun } from '../../core/agency';
-import { leaveOutSubmitted } from '../../core/files/run-files';
+import { leaveOutSubmitted, SENT_BEFORE_ADVICE } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
 import { emitBrowser, emitCompleted, emitNews, emitStage, emptySummary } from '../../core/run-voice';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
@@ -40,7 +40,10 @@ async function carryOut(run: Run): Promise<void> {
   if (signal.aborted) return;
   const fresh = await leaveOutSubmitted(agency, files, run.force, emit);
   log(`recovery: ${fresh.length} new, ${files.length - fresh.length} skipped`);
-  if (fresh.length === 0) return emitCompleted(emit, 'No new or pending images to process.', summary);
+  if (fresh.length === 0) {
+    summary.advice = SENT_BEFORE_ADVICE;
+    return emitCompleted(emit, 'No new or pending images to process.', summary);
+  }
 
   const rows = await readRows(run, fresh);
   if (!rows) return;

@@ -346,15 +346,17 @@ it.each([
     dates.map((added_at) => ({ added_at })),
   );
   const dayBefore = Date.UTC(2026, 5, 1, 12);
-  const isTold = (modifiedTime: number) => {
+  const isTold = (modifiedTime: number, captureDate: string | null = null) => {
     const hit = fileAt('/p/unread.jpg', { modifiedTime: 0 });
-    const dialog = dialogWith([hit, fileAt('/p/a.jpg', { modifiedTime })]);
+    const dialog = dialogWith([hit, fileAt('/p/a.jpg', { modifiedTime, captureDate })]);
     const { unmount } = render(dialog, { wrapper: inPage().wrapper });
     const notice = screen.queryByText(/^Is some of this on sale already\?/);
     unmount();
     return notice !== null;
   };
   expect([isTold(dayBefore), isTold(dayBefore + 1)]).toEqual([true, false]);
+  // The AI has written its texts into this one since.
+  expect(isTold(Date.UTC(2026, 6), '2019-05-04T10:00:00')).toBe(true);
 });
 
 it.each([

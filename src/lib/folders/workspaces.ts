@@ -1,7 +1,7 @@
 import { type QueryClient, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
-import type { ContentTypeGroup, MediaFile, WorkspaceListEntry } from '../../../common/library/records';
+import type { ContentTypeGroup, EnrichedFile, WorkspaceListEntry } from '../../../common/library/records';
 import { callServer, describeServerError, fetchJson } from '../client/api';
 import { pageQueryClient } from '../client/query-client';
 import { fileNameOf } from '../files/paths';
@@ -43,14 +43,20 @@ export function useWorkspaces(): Workspaces {
 
 const DAY_MS = 86_400_000;
 
-/** Whether one of the files was there before the library was. Nobody knows here where it has been sent since. */
-export function areOlderThanLibrary(files: readonly Pick<MediaFile, 'modifiedTime'>[]): boolean {
+/** Whether one of the files was there before the library was. Nobody knows here where it had been sent by then. */
+export function areOlderThanLibrary(
+  files: readonly Pick<EnrichedFile, 'modifiedTime' | 'captureDate'>[],
+): boolean {
   const workspaces = pageQueryClient()?.getQueryData<WorkspaceListEntry[]>(WORKSPACES_KEY) ?? NO_WORKSPACES;
   const [first = ''] = workspaces.map(({ added_at }) => added_at).sort();
   // What was shot on the day before is new, too.
   const latest = timeOf(first) - DAY_MS;
-  // A search hit has no time until it has been read.
-  return files.some(({ modifiedTime }) => modifiedTime > 0 && modifiedTime <= latest);
+  // Describing a photo changes the file. A search hit has no time until it has been read.
+  const times = files.flatMap(({ modifiedTime, captureDate }) => [
+    modifiedTime,
+    Date.parse(captureDate ?? ''),
+  ]);
+  return times.some((time) => time > 0 && time <= latest);
 }
 
 function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActions {

@@ -18,6 +18,7 @@ import {
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Notice } from '../ui/display';
+import { keyInLayout } from './layout-text';
 
 const PREFLIGHT_LIST_LIMIT = 5;
 
@@ -136,14 +137,13 @@ function AudioWarningDialog({ question }: ListProps): ReactElement {
 /** Leaves no file out: the run does that, and keeps the reason in its history. */
 function MissingCategoryDialog({ question }: ListProps): ReactElement {
   const { t } = useTranslation('submission');
-  const isTouchLayout = document.documentElement.classList.contains('touch');
   return (
     <GateDialog
       question={question}
       answers={[{ key: 'continue', variant: 'primary', onClick: () => question.settle([]) }]}
     >
       <PreflightFileSection gate="category" paths={question.paths} />
-      <p>{t(`missingCategoryWarning.howToAdd${isTouchLayout ? 'OnPhone' : ''}`)}</p>
+      <p>{t(keyInLayout('missingCategoryWarning.howToAdd'))}</p>
     </GateDialog>
   );
 }

@@ -12,6 +12,7 @@ import { useSettings } from '../../lib/settings/settings';
 import { runOptionsOf } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { Notice } from '../ui/display';
+import { keyInLayout } from './layout-text';
 
 /* What the user should know before confirming a submission. No notice stands in its way. */
 
@@ -65,5 +66,6 @@ export function AutoSubmitOffNotice({ agency }: NoticeProps): ReactElement | nul
 
 export function MaybeOnSaleNotice({ files }: { files: readonly EnrichedFile[] }): ReactElement | null {
   const { t } = useTranslation('operate');
-  return areOlderThanLibrary(files) ? <Notice tone="warning">{t('submit.maybeOnSale')}</Notice> : null;
+  if (!areOlderThanLibrary(files)) return null;
+  return <Notice tone="warning">{t(keyInLayout('submit.maybeOnSale'))}</Notice>;
 }

@@ -21,7 +21,7 @@ export function forgetDescribed(stepId: string): void {
   forgetUnfinished(KIND, stepId);
 }
 
-/** Also what their submissions went without. */
+/** Both the files that they have described and those that they went without. */
 export function forgetNotesOfGoneSteps(): void {
   const live = getUnfinishedStepIds();
   for (const kind of [KIND, 'left-behind'] as const)

@@ -51,12 +51,12 @@ export function areOlderThanLibrary(
   const [first = ''] = workspaces.map(({ added_at }) => added_at).sort();
   // What was shot on the day before is new, too.
   const latest = timeOf(first) - DAY_MS;
-  // Describing a photo changes the file. A search hit has no time until it has been read.
-  const times = files.flatMap(({ modifiedTime, captureDate }) => [
-    modifiedTime,
-    Date.parse(captureDate ?? ''),
-  ]);
-  return times.some((time) => time > 0 && time <= latest);
+  // A search hit has no time until it has been read.
+  const isOld = (time: number) => time > 0 && time <= latest;
+  // Describing a photo changes the file.
+  return files.some(
+    ({ modifiedTime, captureDate }) => isOld(modifiedTime) || isOld(Date.parse(captureDate ?? '')),
+  );
 }
 
 function workspaceActions(queryClient: QueryClient, t: Translate): WorkspaceActions {

@@ -17,6 +17,7 @@ import { TaskStatusBadge } from './task-parts';
 
 vi.mock('../../../lib/client/jobs-store', () => ({ useSlotWaitAgencies: () => NO_WAITS }));
 const NO_WAITS = new Set<string>();
+const DONE = { type: 'getty', status: 'done', folder: '/p', files: [], logs: [], pipelineOptions: {} };
 
 afterEach(() => {
   cleanup();
@@ -52,16 +53,7 @@ function show(...tasks: Partial<ProcessingTask>[]) {
       ...[row('old', 9, 9), row('good', 9, 0), row('ready', 3, 0), row('described', 0, 2)],
     ],
   });
-  const whole = tasks.map((task, at) => ({
-    id: `${at}`,
-    type: 'getty',
-    status: 'done',
-    folder: '/p',
-    files: [],
-    logs: [],
-    pipelineOptions: {},
-    ...task,
-  }));
+  const whole = tasks.map((task, at) => ({ ...DONE, id: `${at}`, ...task }));
   taskStore.set({ tasks: whole as ProcessingTask[] });
   render(<Card />, { wrapper: inPage().wrapper });
 }
@@ -194,15 +186,8 @@ it('shows no full bar of the last run above the counts of all', () => {
   const pipeline = { ...getty, uploadProgress: { completed: 12, total: 12 } };
   const barsAfter = (...counts: number[]) => {
     const tasks = counts.map((count) => ({
-      ...{
-        id: `${count}`,
-        type: 'getty',
-        status: 'done',
-        folder: '/p',
-        files: [],
-        logs: [],
-        pipelineOptions: {},
-      },
+      ...DONE,
+      id: `${count}`,
       runCounts: { attempted: count, succeeded: count, failed: 0, deferred: 0 },
     })) as ProcessingTask[];
     const [task] = buildTaskViews(tasks, taskStore.get().pipelines, NO_WAITS);

@@ -92,7 +92,7 @@ it('probes what a video is', async () => {
 describe('frames', () => {
   // It would keep files open, which Windows then refuses to delete.
   sharp.cache(false);
-  const brightness = async (path: string) => (await sharp(path).stats()).channels[0]!.mean;
+  const brightness = async (path: string | Buffer) => (await sharp(path).stats()).channels[0]!.mean;
 
   it('are taken evenly over the video and never share a file, even within one millisecond', async () => {
     const clock = vi.spyOn(Date, 'now').mockReturnValue(1_700_000_000_000);
@@ -112,6 +112,21 @@ describe('frames', () => {
     } finally {
       for (const frame of [...frames, ...others]) rmSync(frame);
     }
+  });
+
+  it('show what is white on a transparent ground', async () => {
+    const smoke = join(folder, 'smoke.mov');
+    const opaqueLeft = "format=yuva444p10le,geq=lum=940:cb=512:cr=512:a='if(lt(X,W/2),1023,0)'";
+    await spawnPromise(FFMPEG_BIN, [
+      ...['-f', 'lavfi', '-i', 'color=white:size=64x36:duration=1', '-vf', opaqueLeft],
+      ...['-c:v', 'prores_ks', '-profile:v', '4', smoke],
+    ]);
+    const output = join(folder, 'smoke.jpg');
+    await extractFrame(smoke, output, -1, 64);
+    const brightnessAt = async (left: number) =>
+      brightness(await sharp(output).extract({ left, top: 0, width: 16, height: 36 }).toBuffer());
+    expect(await brightnessAt(0)).toBeGreaterThan(240);
+    expect(await brightnessAt(48)).toBeLessThan(150);
   });
 
   it('that cannot be taken are a failure, or left out of several', async () => {

@@ -5,6 +5,9 @@ import { debugLog } from '../../lib/logger/debug-log';
 import { FFMPEG_BIN, ffmpegSlots, spawnForBytes, videoInput } from './ffmpeg';
 import { probeVideoInfo } from './video-probe';
 
+/** White smoke on a transparent ground would be a white picture, for JPEG knows no transparency. */
+const ON_GREY = 'split[a][b];[a]drawbox=t=fill:color=gray:replace=1[c];[c][b]overlay=format=auto';
+
 /**
  * Saves one frame as a JPEG that fits into a square of `size` pixels. A negative seek means the very first
  * frame, without looking for a position. The signal keeps it from being begun, but does not end it.
@@ -22,7 +25,7 @@ export async function extractFrame(
       ...['-threads', '1'],
       ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
       ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
-      ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease`],
+      ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease,${ON_GREY}`],
       ...['-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2pipe', '-'],
     ]);
   });

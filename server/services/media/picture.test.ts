@@ -25,15 +25,18 @@ async function look(jpeg: Buffer): Promise<[number, number, boolean[]]> {
 const render = async (path: string) => look(await renderPicture(path, 2048, { quality: 85 }));
 
 /** Black in its top left quarter, and else transparent. */
-const drawing = () =>
-  sharp({ create: { width: 300, height: 200, channels: 4, background: '#000' } })
+const drawing = (background = '#000') =>
+  sharp({ create: { width: 300, height: 200, channels: 4, background } })
     .extend({ right: 300, bottom: 200, background: '#0000' })
     .png();
 
-it('puts what is transparent on white', async () => {
+it.each([
+  ['white', '#000', [false, true, true, true]],
+  ['grey where it could not be seen on white', '#fff', [true, false, false, false]],
+])('puts what is transparent on %s', async (_, colour, corners) => {
   const path = join(folder, 'drawing.png');
-  await drawing().toFile(path);
-  expect(await render(path)).toEqual([600, 400, [false, true, true, true]]);
+  await drawing(colour).toFile(path);
+  expect(await render(path)).toEqual([600, 400, corners]);
 });
 
 it('shows a BMP, and fails for what is none', async () => {

@@ -10,7 +10,8 @@ import { readRawPreviews } from './raw-previews';
 
 /**
  * The picture as a JPEG that fits into a square of `maxSide` pixels: upright, never enlarged, and on white where it
- * is transparent. Of a damaged file, what can be decoded is used. Fails when that is nothing.
+ * is transparent, or on grey if nothing can be seen on white. Of a damaged file, what can be decoded is used. Fails
+ * when that is nothing.
  */
 export async function renderPicture(filePath: string, maxSide: number, jpeg: JpegOptions): Promise<Buffer> {
   let failure: unknown;
@@ -126,15 +127,20 @@ function decodeBmp(filePath: string): Promise<Buffer> {
 const TURNS = [0, 0, 0, 180, 180, 270, 90, 90, 270];
 const MIRRORED = [2, 4, 5, 7];
 
+/** What is lighter than this cannot be told from white. */
+const FAINT = 230;
+
 async function shrink({ input, orientation }: Source, maxSide: number, jpeg: JpegOptions): Promise<Buffer> {
   const sharp = await loadSharp();
   const picture = sharp(input, { sequentialRead: true, failOn: 'none' });
   const upright = orientation
     ? picture.flop(MIRRORED.includes(orientation)).rotate(TURNS[orientation] ?? 0)
     : picture.autoOrient();
-  return upright
-    .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
-    .flatten({ background: '#fff' })
-    .jpeg(jpeg)
-    .toBuffer();
+  const small = upright.resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true }).jpeg(jpeg);
+  const drawOn = (background: string) => small.clone().flatten({ background }).toBuffer();
+  const { hasAlpha } = await picture.metadata();
+  const onWhite = await drawOn('white');
+  if (!hasAlpha) return onWhite;
+  const { channels } = await sharp(onWhite).stats();
+  return channels.every(({ min }) => min >= FAINT) ? drawOn('grey') : onWhite;
 }

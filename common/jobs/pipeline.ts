@@ -71,8 +71,8 @@ export type PipelineNews =
   | { type: 'pipeline:completed'; summary: PipelineSummary }
   /** Only as the last word of a run to a tracked agency it carries `stopped`; else a batch failed, and the run goes on. */
   | ({ type: 'pipeline:error'; error: string; stage: PipelineStage; stopped?: boolean } & Translatable)
-  /** The last event of a run that somebody has stopped, unless it failed on the way out. */
-  | { type: 'pipeline:stopped' };
+  /** Ends a run that somebody has stopped, unless it failed on the way out. One before may bring the summary. */
+  | { type: 'pipeline:stopped'; summary?: PipelineSummary };
 
 export type PipelineEvent =
   (PipelineNews & { timestamp: number }) | ({ type: 'captcha:show' } & CaptchaChallenge);

@@ -159,8 +159,7 @@ async function carryOut(
       const headless = request.headless === true;
       const force = request.force === true;
       const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
-      const folder = placeNow(agency, request.folder);
-      const options = { ...request, folder, files, dryRun, headless, force, runLog, runId };
+      const options = { ...request, files, dryRun, headless, force, runLog, runId };
       // Anew: from here on the run knows its files by these places.
       await followingMoves(agency, () => submit(options, emit, run.signal), places);
     });

@@ -52,6 +52,12 @@ export function emitCompleted(emit: Emit, message: string, summary: PipelineSumm
   emitNews(emit, { type: 'pipeline:completed', summary: { ...summary } });
 }
 
+/** Called completed, a run that another page has stopped would look failed. */
+export function emitEnd(emit: Emit, message: string, summary: PipelineSummary, signal: AbortSignal): void {
+  if (signal.aborted) emitNews(emit, { type: 'pipeline:stopped', summary: { ...summary } });
+  else emitCompleted(emit, message, summary);
+}
+
 export function emptySummary(): PipelineSummary {
   return { totalFiles: 0, uploaded: 0, submitted: 0, limited: 0, failed: 0, skipped: 0 };
 }

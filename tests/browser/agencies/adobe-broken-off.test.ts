@@ -106,8 +106,10 @@ test.each([
     await described('a.jpg', { aiGenerated: true });
     Object.assign(adobe.state.plays, play);
     adobe.state.delays.completion = 4;
-    const advice = (await run({}, (line) => line.includes(moment) && end())).summary?.advice;
-    expect(advice?.includes('wait there. Delete them there') ?? false).toBe(event.startsWith('a Stop'));
+    const ended = await run({}, (line) => line.includes(moment) && end());
+    const isStopped = event.startsWith('a Stop');
+    expect(ended.summary?.advice?.includes('wait there. Delete them there') ?? false).toBe(isStopped);
+    if (isStopped) expect(ended.said).not.toContain('Pipeline finished.');
     setSetting('adobeBrowserUpload', 'false');
     expect(history()).toMatchObject([{ submitted: 0, failed_files: JSON.stringify([at('a.jpg')]) }]);
     expect(history()[0]?.error).not.toContain('No images found');

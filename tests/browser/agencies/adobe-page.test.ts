@@ -140,7 +140,9 @@ describe('the submit on the uploads page', () => {
     const { result, submitted, failed } = await submit(['a.jpg', CAFE, 'lost.jpg'], batch);
 
     expect(submitted).toEqual(ids);
-    expect(failed).toEqual({ 'lost.jpg': 'Silently lost by Adobe — reset to new' });
+    expect(failed).toEqual({
+      'lost.jpg': 'Silently lost by Adobe — reset to new: look under "Upload issues" there',
+    });
     expect(result).toMatchObject({ success: true, imagesSubmitted: 2 });
     const flags = { isGenTech: true, isGenTechPropertyRelease: true, contentType: 2, title: 'A title' };
     expect(adobe.entries('review').slice(1)).toMatchObject([flags, flags]);
@@ -176,7 +178,11 @@ describe('the submit on the uploads page', () => {
     },
     { plays: { declined: 'all' }, place: 'deleted', reason: 'Tiles still on portal after retry' },
     { plays: { submitDisabled: true }, place: 'deleted', reason: DISABLED, error: DISABLED },
-    { plays: { neverListed: 'all' }, place: 'pending', error: 'No images found on portal after retries' },
+    {
+      plays: { neverListed: 'all' },
+      place: 'pending',
+      error: 'No images found on portal after retries: look under "Upload issues" there',
+    },
     {
       plays: { sessionEndsAtClick: 'send-moderation-button' },
       place: 'pending',

@@ -1,6 +1,6 @@
 import { appendFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
+import { ADOBE_LIMIT_MESSAGE, ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
 import { commitBatch } from '../../../server/services/status-controller';
@@ -351,7 +351,12 @@ describe('a run', () => {
 
     test('the limit', async () => {
       adobe.state.plays.refusal = { code: 116, after: 1 };
-      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 1, failed: 0 });
+      expect((await run()).summary).toMatchObject({
+        submitted: 1,
+        limited: 1,
+        failed: 0,
+        advice: ADOBE_LIMIT_MESSAGE,
+      });
       expect(history()).toMatchObject([
         { limit_hit: null },
         { limit_hit: 1, error: 'WEEKLY_LIMIT', skipped: 1 },
@@ -364,7 +369,12 @@ describe('a run', () => {
 
     test('a missing payment provider', async () => {
       adobe.state.plays.refusal = { code: 115, after: 1 };
-      expect((await run()).summary).toMatchObject({ submitted: 1, limited: 2, failed: 0 });
+      expect((await run()).summary).toMatchObject({
+        submitted: 1,
+        limited: 2,
+        failed: 0,
+        advice: ADOBE_PAYMENT_MESSAGE,
+      });
       const held = (name: string) => ({
         error: ADOBE_PAYMENT_MESSAGE,
         limit_hit: null,

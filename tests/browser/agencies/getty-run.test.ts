@@ -209,10 +209,12 @@ describe('a run', () => {
 
   it('counts and records files that never get ready, and deletes their batch', async () => {
     setSetting('gettyMaxWaitMin', '1');
+    setSetting('defaultCountry', '');
     portal.state.delays.slowLoads = 1000;
     const { summary } = await run(await described(['slow-a.jpg', 'refuse-b.jpg']));
 
     expect(summary).toMatchObject({ submitted: 0, failed: 2 });
+    expect(summary?.advice).toMatch(/^Getty lacks the country of some files: enter a Default Country/);
     expect(history()).toEqual([['none', 0, ['refuse-b.jpg', 'slow-a.jpg']]]);
     expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
   });

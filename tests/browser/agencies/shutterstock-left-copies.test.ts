@@ -184,7 +184,8 @@ it('finishes the file in hand at a stop in the upload, and lets all go again at 
   onTestFinished(() => void deleteSetting('shutterstockMaxFtpUpload'));
   portal.ftp.faults.reply = (verb) => void (verb === 'STOR' && stopPipelineDirect('shutterstock'));
   const files = await photos(2);
-  expect((await run(files)).errors).toEqual(['browser-submit: Aborted']);
+  // Called completed, it would look failed on other pages.
+  expect(await run(files)).toMatchObject({ errors: ['browser-submit: Aborted'], summary: undefined });
   expect([portal.ftp.seen('stored'), submissions()]).toEqual([['/p1.jpg'], []]);
 
   portal.ftp.faults.reply = undefined;

@@ -89,7 +89,7 @@ export async function run(
     'message' in event ? event.message : 'error' in event ? event.error : [],
   );
   return {
-    summary: events.find((event) => event.type === 'pipeline:completed')?.summary,
+    summary: events.flatMap((event) => ('summary' in event && event.summary) || [])[0],
     errors: events.flatMap((event) => (event.type === 'pipeline:error' ? event.error : [])),
     said: lines.join('\n'),
   };

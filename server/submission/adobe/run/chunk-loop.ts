@@ -1,6 +1,7 @@
 /* Each chunk in turn, on the one open page: same-name check, delivery, the wait for the portal, submit, records. */
 import {
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
+  ADOBE_LIMIT_MESSAGE,
   ADOBE_PAYMENT_MESSAGE,
   ADOBE_WEEKLY_LIMIT_ERROR,
 } from '../../../../common/agencies/adobe';
@@ -46,7 +47,10 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
     if (result === 'nothing-to-submit') continue;
 
     const refusal = adobeRefusalReport(result.error);
-    if (refusal) reportPortalRefusal('adobe', refusal);
+    if (refusal) {
+      reportPortalRefusal('adobe', refusal);
+      run.summary.advice ??= refusal.kind === 'limit' ? ADOBE_LIMIT_MESSAGE : ADOBE_PAYMENT_MESSAGE;
+    }
     const goesOn = tellOutcome(run, label, result);
     if (result.error === ADOBE_PAYMENT_MESSAGE)
       run.summary.limited += recordUnreachedChunks(run, plan.slice(place + 1));

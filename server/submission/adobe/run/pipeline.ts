@@ -8,6 +8,7 @@ import {
   type Emit,
   emitBrowser,
   emitCompleted,
+  emitEnd,
   emitNews,
   emitStage,
   emptySummary,
@@ -102,6 +103,6 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
   } finally {
     grace.release();
     await adobeCloseBrowser(session);
-    if (hasEnded || summary.advice) emitCompleted(emit, 'Pipeline finished.', summary);
+    if (hasEnded || summary.advice) emitEnd(emit, 'Pipeline finished.', summary, signal);
   }
 }

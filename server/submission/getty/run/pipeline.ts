@@ -12,7 +12,7 @@ import { LOG_TAGS } from '../../core/run-log';
 import {
   type Emit,
   emitBrowser,
-  emitCompleted,
+  emitEnd,
   emitError,
   emitNews,
   emitStage,
@@ -40,7 +40,7 @@ export const runGettyPipeline: TrackedRun = async (options, emit, signal) => {
   try {
     const closingLine = await submitFiles(options, summary, emit, signal);
     logRun(`Summary: ${JSON.stringify(summary)}`);
-    emitCompleted(emit, closingLine, summary);
+    emitEnd(emit, closingLine, summary, signal);
   } catch (error) {
     debugError(LOG_TAGS.getty, `Pipeline error: ${errorText(error)}`);
     // A stop is told by the run's owner.

@@ -6,7 +6,7 @@ import { getSetting, wordMissing } from '../../../services/storage/settings';
 import type { TrackedRun } from '../../core/agency';
 import { leaveOutSubmitted, SENT_BEFORE_ADVICE } from '../../core/files/run-files';
 import { resolvePipelineFiles } from '../../core/pipeline-shared';
-import { emitBrowser, emitCompleted, emitNews, emitStage, emptySummary } from '../../core/run-voice';
+import { emitBrowser, emitCompleted, emitEnd, emitNews, emitStage, emptySummary } from '../../core/run-voice';
 import type { FtpsConfig } from '../../transfer/ftp/ftp-session';
 import { SHUTTERSTOCK_FTPS_CONFIG } from '../../transfer/ftp/ftps-uploader';
 import { inState } from '../portal/batch-files';
@@ -94,7 +94,7 @@ async function sendChunks(run: SendingRun, chunks: readonly Chunk[]): Promise<vo
   const { submitted, uploaded, failed, skipped } = summary;
   log(`final summary: submitted=${submitted}, uploaded=${uploaded}, failed=${failed}, skipped=${skipped}`);
   if (failure && delivered === 0 && !signal.aborted) throw new Error(failure);
-  emitCompleted(emit, 'Pipeline finished.', summary);
+  emitEnd(emit, 'Pipeline finished.', summary, signal);
 }
 
 /** Its upload would spend gigabytes on files that the portal has refused already. */

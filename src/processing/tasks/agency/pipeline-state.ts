@@ -118,7 +118,7 @@ function changesOf(state: PipelineRunState, event: PipelineEvent): Partial<Pipel
       return { isRunning: false, error, stage: event.stage ?? 'error', isStopped: event.stopped };
     }
     case 'pipeline:stopped':
-      return { isRunning: false, isStopped: true };
+      return { isRunning: false, isStopped: true, summary: event.summary ?? state.summary };
     case 'captcha:show': {
       const { type: _, ...captcha } = event;
       return { captcha, stageMessage: 'CAPTCHA requires manual input' };

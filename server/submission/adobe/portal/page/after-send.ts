@@ -69,7 +69,10 @@ export async function reconcile(chunk: Chunk): Promise<void> {
   await chunk.giveUp(uploads.leftovers, 'Files on portal but could not be submitted');
   if (uploads.verified.length === 0) return;
   chunk.log(`${uploads.verified.length} files silently lost by Adobe (no tile, no ID)`);
-  await chunk.onFailed?.(uploads.verified, 'Silently lost by Adobe — reset to new');
+  await chunk.onFailed?.(
+    uploads.verified,
+    'Silently lost by Adobe — reset to new: look under "Upload issues" there',
+  );
 }
 
 /** Null when the page carries no records: a sign-in page lists nothing, and that is not "all gone". */

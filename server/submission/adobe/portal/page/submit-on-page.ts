@@ -26,6 +26,7 @@ import { applyCsv, openUploadsPage, pause, readPageUploads, saveWork, throwIfSto
 
 const CSV_ATTEMPTS = 3;
 const CSV_RETRY_MS = 60_000;
+const NONE_LISTED_MESSAGE = 'No images found on portal after retries: look under "Upload issues" there';
 
 /** Reports files as they are decided, and never throws. A dry run, the default, stops before Submit. */
 export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSubmitResult> {
@@ -70,8 +71,7 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     if (matches.length > 0 || outstanding.size === 0) return matches;
     if (isLoginPage(page.url())) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
     if (attempt === CSV_ATTEMPTS) {
-      const isRead = await readPageUploads(page);
-      throw new ChunkEnd(isRead ? 'No images found on portal after retries' : UPLOADS_UNREADABLE_MESSAGE);
+      throw new ChunkEnd((await readPageUploads(page)) ? NONE_LISTED_MESSAGE : UPLOADS_UNREADABLE_MESSAGE);
     }
     step('wait-retry', `No images found, retrying in 60s (${turn})…`);
     await pause(CSV_RETRY_MS, signal);

@@ -13,7 +13,8 @@ import { type CleanUp, clearCleanChecked, deleteSurplusCopies } from './clean-up
 import { namesOf, runAdobeApiFlow } from './flow';
 import type { AdobeFlowReport } from './report';
 
-export const ADOBE_NEVER_LISTED_MESSAGE = 'Adobe never listed this file among the pending uploads';
+export const ADOBE_NEVER_LISTED_MESSAGE =
+  'Adobe never listed this file among the pending uploads: look under "Upload issues" there';
 
 type ApiBatchOptions = CleanUp &
   Required<BatchReporters> & {

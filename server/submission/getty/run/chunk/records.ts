@@ -4,14 +4,18 @@ import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { clearStatus, commitBatch, gettyStoreRead } from '../../../../services/status-controller';
 import { SUBMITTED_STATUSES } from '../../../../services/status-controller/statuses/status-rank';
 import { placeNow } from '../../../../services/storage/moved-files';
+import { getSetting } from '../../../../services/storage/settings';
 import type { PipelineOptions } from '../../../core/agency';
 import { type ChunkRow, recordChunk } from '../../../core/chunk-record';
 import { emitBrowser, emitFile } from '../../../core/run-voice';
 import type { TileInfo } from '../../portal/page/tiles';
 import { closeOtherSubmits } from '../../readers/noted-submits';
+import { NO_COUNTRY } from '../metadata/readiness';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, logRun, pathsOf } from '../run-state';
 
 const NOT_CONFIRMED = 'not confirmed as "Awaiting review"';
+const COUNTRY_ADVICE =
+  'Getty lacks the country of some files: enter a Default Country in Settings → General, and submit again.';
 
 type RowOptions = Pick<PipelineOptions, 'folder' | 'runId' | 'runLog'>;
 
@@ -44,6 +48,9 @@ export function recordOutcome(
       logRun(`Not confirmed as Awaiting review: ${entry.file}`);
       // After a click the field may have come by then.
       const missing = chunk.clicked.includes(entry) ? undefined : chunk.missing.get(entry.absPath);
+      // No setting helps when Getty was told one.
+      if (missing?.includes(NO_COUNTRY) && !entry.meta.country && !getSetting('defaultCountry'))
+        chunk.summary.advice ??= COUNTRY_ADVICE;
       const reason = missing ? `Not submitted — ${missing}` : 'Not confirmed as Awaiting review';
       failFile(chunk, entry, chunk.heldBack.get(entry.absPath) ?? reason);
     }

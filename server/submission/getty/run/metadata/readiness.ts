@@ -58,7 +58,7 @@ function errorsOf({ errors }: GettyContribution): string[] {
   });
 }
 
-const NO_COUNTRY = "country_of_shoot can't be blank";
+export const NO_COUNTRY = "country_of_shoot can't be blank";
 const COUNTRY_ADVICE = `${NO_COUNTRY} (enter a Country for it, or a Default Country in Settings → General)`;
 
 /** By path, for the user to read beside the file that did not go. */

@@ -67,7 +67,7 @@ async function openUploads(batch: Batch): Promise<void> {
   assertStillIn();
   if (hasCards) return;
   const seconds = Math.round(batch.pollForCards.maxWaitMs / 1000);
-  const message = `No images appeared on Shutterstock portal after ${seconds}s polling. Images may still be processing on Shutterstock's side.`;
+  const message = `No images appeared on Shutterstock portal after ${seconds}s polling. Images may still be processing on Shutterstock's side, or were refused there for their format or size.`;
   onStep('wait-cards', message);
   log(message);
   throw new Error(message);

@@ -1,6 +1,7 @@
 import { holdsType, type TaskType } from '../common/jobs/jobs';
-import type { ProcessingQueueTask } from '../common/jobs/queue';
+import { isShortRequest, type ProcessingQueueTask } from '../common/jobs/queue';
 import { isBatchActive, setBatchEndedHook, startAiBatchDirect, stopAiBatchDirect } from './ai/batch/batch';
+import { hasBusReader } from './lib/http/event-bus';
 import {
   broadcastJobEvent,
   initCoordinator,
@@ -9,6 +10,7 @@ import {
   setSubmitSlotWaitProvider,
   settleLostTexts,
   tick,
+  tickOnceThereIsRoom,
 } from './services/job-coordinator';
 import { listTasks } from './services/status-controller/queue/processing-queue';
 import { setLostTextsHook } from './services/status-controller/queue/waiting-submissions';
@@ -23,6 +25,12 @@ import {
   stopPipelineDirect,
   submitSlotWaitReason,
 } from './submission/core/pipeline-runs';
+
+/** Not longer than Ollama keeps its model after a batch, or each part of a job would load it anew. */
+const PAGE_TURN_MS = 2000;
+
+let pageTurn: NodeJS.Timeout | undefined;
+let isPageTurnOver = false;
 
 const executor: JobExecutor = {
   startAiBatch: (stepId, files) => startAiBatchDirect(files, stepId),
@@ -49,7 +57,24 @@ export function wireJobCoordinator(): void {
 function isAiTaken(): boolean {
   const isClaimed = ({ type, stepId, status }: ProcessingQueueTask) =>
     type === 'ai' && !stepId && holdsType(status);
-  return isBatchActive() || listTasks(isClaimed).length > 0;
+  return isBatchActive() || listTasks(isClaimed).length > 0 || beginPageTurn();
+}
+
+/** An open page gets a moment to claim a few photos, or they would wait until the last part of a job is done. */
+function beginPageTurn(): boolean {
+  const isNext = (task: ProcessingQueueTask) =>
+    task.type === 'ai' && !task.stepId && task.status === 'queued' && isShortRequest(task);
+  if (isPageTurnOver || !hasBusReader() || listTasks(isNext).length === 0) return false;
+  if (!pageTurn) pageTurn = setTimeout(endPageTurn, PAGE_TURN_MS).unref();
+  return true;
+}
+
+/** The pass may start a part of a job although the page has claimed nothing. */
+function endPageTurn(): void {
+  pageTurn = undefined;
+  isPageTurnOver = true;
+  tickOnceThereIsRoom();
+  isPageTurnOver = false;
 }
 
 /** For the watchdog. One long video may keep the model busy for minutes without any progress to report. */

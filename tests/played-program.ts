@@ -120,6 +120,7 @@ export async function startProgram({ loadModel, onInquiry, onRun }: Outside, lib
   let inquiry: { answer(): void; fail(error: Error): void } | undefined;
   const runs = new Map<TrackedAgency, (failure?: string) => void>();
   const watchers = new Set<(path: string) => void>();
+  let isWindowOpen = true;
 
   const recognizeAndSaveOnce = (
     path: string,
@@ -193,6 +194,10 @@ export async function startProgram({ loadModel, onInquiry, onRun }: Outside, lib
   vi.doMock('../server/services/library/watch/tree-watcher', () => ({
     watchTree: async () => ({ close: async () => {} }),
   }));
+  vi.doMock('../server/lib/http/event-bus', async (load) => ({
+    ...(await load<object>()),
+    hasBusReader: () => isWindowOpen,
+  }));
   vi.doMock('../server/services/library/files/file-transfer', () => ({ pathExists: async () => true }));
   vi.doMock('../server/services/sources/source-probe', () => ({
     probeSourceRoot: async () => 'ok',
@@ -222,7 +227,6 @@ export async function startProgram({ loadModel, onInquiry, onRun }: Outside, lib
   /** Answers whose client is there. */
   const open = new Set<ServerResponse>();
   const unanswered = new Set<ServerResponse>();
-  let isWindowOpen = true;
 
   function leave(response: ServerResponse): void {
     unanswered.delete(response);

@@ -6,6 +6,9 @@ export type QueueTaskStatus = (typeof QUEUE_TASK_STATUSES)[number];
 /** The error of a step or task that waited for work which has failed. */
 export const DEPENDENCY_FAILED = 'dependency failed';
 
+/** A longer request for AI work is done in parts of so many files. */
+export const AI_SUB_BATCH_SIZE = 25;
+
 /** What a submission has lost, because the AI work that it waited for brought no texts for it. */
 export interface LeftBehind {
   /** Full paths, or names in the folder. */
@@ -36,6 +39,16 @@ export interface ProcessingQueueTask {
   currentFile?: string;
   error?: string;
   leftBehind?: LeftBehind;
+}
+
+interface AiRequest {
+  files: readonly string[];
+  batchGroupTotal?: number;
+}
+
+/** For a few photos, which do not wait for a whole shoot. */
+export function isShortRequest({ files, batchGroupTotal = files.length }: AiRequest): boolean {
+  return batchGroupTotal <= AI_SUB_BATCH_SIZE;
 }
 
 export interface QueueFrame {

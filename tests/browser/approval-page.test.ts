@@ -23,7 +23,7 @@ const says = (area: string, text: string) =>
 async function submitted(agency: TrackedAgency, name: string, id: unknown, batchId?: number): Promise<void> {
   const filePath = join(library, name);
   await sharp({ create: { width: 90, height: 60, channels: 3, background: 'teal' } }).toFile(filePath);
-  batchSetStatus(agency, [filePath], 'submitted', { batchId: batchId?.toString() });
+  batchSetStatus(agency, [filePath], 'submitted', { batchId: batchId?.toString(), isConfirmed: true });
   setFileIds(agency, [{ filePath, fileId: String(id) }]);
 }
 

@@ -32,7 +32,7 @@ export async function refresh(agency: TrackedAgency): Promise<unknown> {
 /** A file in the library that the agency knows by this id. */
 export function submitted(agency: TrackedAgency, name: string, id?: unknown, batchId?: number): void {
   const filePath = write(at(name));
-  batchSetStatus(agency, [filePath], 'submitted', { batchId: batchId?.toString() });
+  batchSetStatus(agency, [filePath], 'submitted', { batchId: batchId?.toString(), isConfirmed: true });
   if (id) setFileIds(agency, [{ filePath, fileId: String(id) }]);
 }
 

@@ -67,7 +67,7 @@ fileStatusRoutes.post(
 
 fileStatusRoutes.post('/:agency/batch-clear', forWholeTree('clear', clearStatusAsync));
 
-/** A mark is of today, and the others were submitted on a day that is known. */
+/** Marked once more, the others would count as submitted today. */
 function notYetSubmitted(agency: TrackedAgency, paths: readonly string[]): string[] {
   const stored = storeReadOf(agency).getStatusForFiles(paths);
   return paths.filter((path) => statusRank(stored.get(path)?.status) !== SUBMITTED_RANK);

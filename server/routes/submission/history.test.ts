@@ -55,9 +55,10 @@ it('lists the sizes of the logs in their place, and hands out one log', async ()
 });
 
 it.each([
-  ['renamed', () => rememberMove('/w/a.jpg', '/w/b.jpg'), '/w/b.jpg'],
-  ['deleted', () => rememberDeletion('/w/a.jpg'), placeOfDeleted('/w/a.jpg')],
-])('never offers the next file of its name for one that was %s in the run', async (_, leave, place) => {
+  ['renamed', () => rememberMove('/w/a.jpg', '/w/b.jpg'), '/w/b.jpg', '/w'],
+  ['moved with its folder', () => rememberMove('/w', '/v'), '/v/a.jpg', '/v'],
+  ['deleted', () => rememberDeletion('/w/a.jpg'), placeOfDeleted('/w/a.jpg'), '/w'],
+])('never offers the next file of its name for one %s in the run', async (_, leave, place, folder) => {
   openMemoryDatabase();
   onTestFinished(closeDatabase);
   await followingMoves('getty', async () => {
@@ -70,6 +71,7 @@ it.each([
     200,
     [
       {
+        folder,
         failed_files: JSON.stringify([place]),
         failure_reasons: JSON.stringify({ [place]: { kind: 'upload-failed' } }),
       },

@@ -17,7 +17,7 @@ import { emptyMetadata } from '../../services/metadata/embedded/embedded-import'
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
-import { heldFiles, placeNow, rememberMove } from '../../services/storage/moved-files';
+import { heldFiles, placeNow } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
 import { withProfileLock } from '../../submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../submission/browser/profiles';
@@ -122,7 +122,6 @@ it('says that it waits for the browser, and goes by the Auto Submit switch of th
   const stream = await send('GET', at('events'));
   await vi.waitFor(() => expect(isSubmitSlotBusy('adobe')).toBe(true));
   setSetting('submission_dryrun', '1');
-  rememberMove('/w', '/moved');
   leave();
   const run = await started();
   // Its files are at the agency by now, for the user to submit.
@@ -132,7 +131,7 @@ it('says that it waits for the browser, and goes by the Auto Submit switch of th
   await reports(['step only uploads BUSY', 'queue', 'step completed']);
   expect(await textsOf(stream)).toEqual([
     "Waiting until Adobe Stock's browser window is closed or its other task has ended…",
-    '/moved',
+    '/w',
   ]);
 });
 

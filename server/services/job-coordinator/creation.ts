@@ -8,6 +8,7 @@ import type {
   JobStep,
   TaskType,
 } from '../../../common/jobs/jobs';
+import { AI_SUB_BATCH_SIZE } from '../../../common/jobs/queue';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { stampScheduleJobId } from '../schedule/scheduled-submissions';
@@ -28,8 +29,6 @@ import {
 import { dropActivelyScheduled, type LivePartition, partitionLiveCovered } from './submit-coverage';
 
 /* Turns a request into a job and its steps. No file gets a second step for work that a live one will do. */
-
-const AI_SUB_BATCH_SIZE = 25;
 
 interface CreatedJob {
   job: Job;

@@ -17,7 +17,7 @@ export {
 } from './coordinator';
 export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload, readLiveJobs } from './jobs-frame';
-export { tick } from './pass';
+export { tick, tickOnceThereIsRoom } from './pass';
 export { cancelAgencyQueuedSteps, cancelQueuedStepForLegacyTask } from './queue-bridge/legacy-cancel';
 export {
   discardInterruptedJobs,

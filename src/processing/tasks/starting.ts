@@ -1,6 +1,7 @@
 import { t } from 'i18next';
 import { groupBy } from '../../../common/group-by';
 import { TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
+import { AI_SUB_BATCH_SIZE, isShortRequest } from '../../../common/jobs/queue';
 import type { ChosenFiles } from '../../../common/library/file-numbers';
 import { describeServerError, ServerError } from '../../lib/client/api';
 import { numbersAmong } from '../../lib/files/numbers';
@@ -37,8 +38,6 @@ import {
 } from './task-store';
 
 /* How a task comes into the list and gets its turn. Every open page may try; the server's claim decides. */
-
-const AI_SUB_BATCH_SIZE = 25;
 
 export interface AddTaskOptions extends PipelineOptions, ChosenFiles, Pick<ProcessingTask, 'onEnded'> {
   files?: readonly string[];
@@ -142,10 +141,8 @@ export function promote(): void {
  */
 function putShortAiWorkFirst(): void {
   const tasks = allTasks();
-  const isShort = ({ batchGroupTotal, files }: ProcessingTask) =>
-    (batchGroupTotal ?? files.length) <= AI_SUB_BATCH_SIZE;
-  const at = tasks.findIndex((task) => task.type === 'ai' && isWaiting(task) && !isShort(task));
-  const passes = (task: ProcessingTask) => task.type === 'ai' && isShort(task);
+  const at = tasks.findIndex((task) => task.type === 'ai' && isWaiting(task) && !isShortRequest(task));
+  const passes = (task: ProcessingTask) => task.type === 'ai' && isShortRequest(task);
   const rest = at < 0 ? [] : tasks.slice(at);
   const [short, others] = [rest.filter(passes), rest.filter((task) => !passes(task))];
   if (short.length > 0) taskStore.set({ tasks: [...tasks.slice(0, at), ...short, ...others] });

@@ -19,6 +19,7 @@ describe('own texts', () => {
     'Untitled design - 1',
     'Workflow: {last_node_id: 12, last_link_id: 9, nodes: []}',
     'a boat at dusk --ar 16:9 --v 6.1 Job ID: 0f8fad5b-d9cb-469f-a165-70867728950e',
+    'a boat at dusk\nNegative prompt: people\nSteps: 30, Sampler: Euler a, CFG scale: 7, Seed: 42',
     'Processed with VSCO with a6 preset',
     'Created with GIMP',
   ])('%j is none', (text) => {

@@ -10,8 +10,8 @@ const CAMERA_DESCRIPTION = /^[!-~]*( [!-~]+){0,5}$/;
 const CAMERA_TEXT =
   /^(([A-Z]+ ){0,2}(DIGITAL CAMERA|Digital Still Camera|CAMERA PICTURES|DSC|CSC)|[A-Z_]*[\d_]{4,}[!-~]*|Exif_JPEG_PICTURE|default|[Uu]ntitled( design)?[ \d()_-]*|Created with GIMP|Processed with .+)$/;
 
-/** What a picture generator was given to work with: its workflow, or a prompt with its switches or job number. */
-const PROMPT = /^(workflow|prompt): ?\{| --(ar|v) \d|\bJob ID: [\da-f]{8}-/i;
+/** What a picture generator was given to work with: its workflow, or a prompt with its settings or job number. */
+const PROMPT = /^(workflow|prompt): ?\{| --(ar|v) \d|\bJob ID: [\da-f]{8}-|\bSteps: \d+, Sampler: /i;
 
 /** Phones describe a photo by their mode ("cof", "dav"). A word that begins as names do may be a place. */
 const CAMERA_WORD = /^(?![A-Z][a-z])[!-~]+$/;

@@ -179,6 +179,8 @@ export interface EnrichedFile extends MediaFile, ContentFlags, ImageStatus, Vide
   captureDate: string | null;
   /** Another program may have put another file into its place. The user is asked. */
   mayBeNew?: true;
+  /** The agencies that seem to have, or to be getting, another version of it. A folder's listing does not tell. */
+  copyAt?: TrackedAgency[];
   /** Videos only. */
   shotSpeed?: string;
   /** The page's own mark: the file's workspace cannot be reached now. */

@@ -1,9 +1,11 @@
 import { useSyncExternalStore } from 'react';
+import { jobs } from '../lib/client/jobs-store';
 import { pageQueryClient } from '../lib/client/query-client';
 import { fileWork } from '../lib/files/file-work';
 import { uploads } from '../lib/files/upload';
 import { destinationRunsOf, goingRunId } from './runs/destinations/destination-runs';
 import { countUntrackedRuns, onUntrackedRunsChange } from './runs/untracked/untracked-run';
+import { submits } from './submit/run-lock';
 import { allTasks, taskStore } from './tasks/task-store';
 import { activeTaskCounts } from './tasks/task-views';
 
@@ -21,7 +23,9 @@ export interface ActiveWork {
  */
 export function activeWork(): ActiveWork {
   const { ai, submission: tasks } = activeTaskCounts(allTasks());
-  const submission = tasks + countUntrackedRuns() + countDestinationRuns();
+  // While the AI has nothing to do, what waits for it waits for the user to resume or discard its job.
+  const waiting = ai > 0 ? jobs.get().pendingAgencies.length : 0;
+  const submission = submits.get().underWay + waiting + tasks + countUntrackedRuns() + countDestinationRuns();
   const files = uploads.get().underWay + fileWork.get().underWay;
   return { ai, submission, files, total: ai + submission + files };
 }
@@ -33,6 +37,8 @@ export function useActiveTotal(): number {
 function subscribe(listener: () => void): () => void {
   const waysOut = [
     taskStore.subscribe(listener),
+    jobs.subscribe(listener),
+    submits.subscribe(listener),
     uploads.subscribe(listener),
     fileWork.subscribe(listener),
     onUntrackedRunsChange(listener),

@@ -6,8 +6,8 @@ import { desktopApi } from '../lib/shell/desktop';
 import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
 import { countFailedRuns } from './runs/run-end';
-import { submitsSettled } from './submit/run-lock';
 import { syncQueue } from './tasks/queue-sync';
+import { runOutcomeKind } from './tasks/task-status';
 import { allTasks, taskStore } from './tasks/task-store';
 
 /* Closing the window while work runs. */
@@ -78,7 +78,6 @@ export function useDrainBeforeClose(activeCount: number): void {
 
 /** The end of one step of a job starts the next, which only the server's queue tells of. */
 async function quitIfDrained(): Promise<void> {
-  await submitsSettled();
   // The first may be a pass that began before that end.
   await syncQueue().then(syncQueue);
   if (!isClosePending() || activeWork().total > 0) return;
@@ -87,9 +86,12 @@ async function quitIfDrained(): Promise<void> {
   else await closeNow();
 }
 
-/** What only this window tells. Single files that were refused stand in the history. */
+/** What only this window tells. Single files that were refused stand in the history, or in the summary of the AI. */
 function failures(): unknown[] {
-  const broken = allTasks().filter(({ status, runCounts }) => status === 'error' && !runCounts?.failed);
+  const broken = allTasks().filter(({ type, status, runCounts }) => {
+    if (!runCounts?.failed) return status === 'error';
+    return type !== 'ai' && status !== 'stopped' && runOutcomeKind(runCounts) === 'failure';
+  });
   const { redoable = [], contentErrors = [] } = taskStore.get().aiRunSummary ?? {};
   return [...broken.map(({ id }) => id), ...redoable, ...contentErrors, countFailedRuns()];
 }

@@ -34,8 +34,9 @@ const MARKS = `Object.fromEntries([...document.querySelectorAll('.tile')].map((t
     [...tile.querySelectorAll('.agency-mark')].map((mark) => mark.className.split('mark-').at(-1)).join(' '),
   ]))`;
 
-async function submit(count: number): Promise<void> {
+async function submit(count: number, isOff = false): Promise<void> {
   await press(`Submit to ASG (${count})`);
+  if (isOff) await press('Submit');
   await press('Submit all');
 }
 
@@ -70,7 +71,7 @@ it('sends nothing twice that its user has submitted after a run with Auto Submit
   await element('tab', 'Operate').click();
 
   await switchAutoSubmit();
-  await submit(3);
+  await submit(3, true);
   for (const agency of AGENCIES) await says(`section[aria-label="${agency}"]`, 'Uploaded but not submitted');
   /** What their user does at the portals. */
   const submitByHand = (name: string) => {
@@ -102,7 +103,7 @@ it('sends nothing twice that its user has submitted after a run with Auto Submit
 
   submitByHand('left.jpg');
   await switchAutoSubmit();
-  await submit(1);
+  await submit(1, true);
   await marks(Object.fromEntries(NAMES.map((name) => [name, submitted])));
   expect([inReview(), waiting()]).toEqual([atAll(...NAMES), atAll()]);
 }, 600_000);

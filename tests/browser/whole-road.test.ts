@@ -96,9 +96,8 @@ it('takes a folder from being added, by way of the model and three agencies, to 
   await answerFolderPicker(library);
   await press('Add folder');
   await page.locator('[role="menuitem"]').click();
-  // Of the first scan, whose dialog covers the tree.
+  // Of the first scan. Then the folder opens by itself.
   await press('Close');
-  await page.locator(`[data-folder-path="${library}"]`).click();
   await shows(marks, Object.fromEntries(NAMES.map((name) => [name, ''])));
   await element('tab', 'Operate').click();
   await press('Generate metadata (3)');

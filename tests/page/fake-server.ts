@@ -54,6 +54,8 @@ export function startFakeServer(records: Record<string, Partial<ImageMetadata>>)
         };
       case 'POST /api/folder-data/detect-location':
         return { 'gps-location': 'Lisbon, Portugal', 'gps-keywords': '' };
+      case 'GET /api/settings/agency-enabled':
+        return { adobe: true, shutter: true, getty: true };
       default:
         return {};
     }

@@ -7,6 +7,7 @@ import { reportMediaType } from '../../../common/reports/report';
 import { batchGetFolderFlags, resolveImageFlagsFromData } from '../metadata/folder-flags';
 import { batchGetListedMetadata } from '../metadata/metadata-index';
 import { resolveReadyMinKeywords } from '../metadata/readiness';
+import { findCopies } from '../status-controller/copies';
 import { enrichFileStatuses } from '../status-controller/file-status';
 import { chunkedInQuery, getDb } from '../storage/database';
 
@@ -25,6 +26,7 @@ export function enrichFilePaths(
   const metadata = batchGetListedMetadata(paths);
   const mtimes = batchGetFileMtimes(paths);
   const statuses = enrichFileStatuses(paths);
+  const copies = findCopies(paths);
   rememberFolderFlags(paths, folderFlags);
 
   return paths.map((path, place) => {
@@ -43,6 +45,7 @@ export function enrichFilePaths(
       metadataComplete: text ? isMetadataReady(text, minKeywords) : null,
       ...resolveImageFlagsFromData(known?.ownFlags, folderFlags.get(folderPath)!),
       ...status,
+      copyAt: copies.get(path),
       keywordCount: text?.keywordCount ?? 0,
       title: text?.title ?? '',
       description: text?.description ?? '',

@@ -33,10 +33,14 @@ export async function generateFiles(
   return enqueueAi(filesNotInAiWork(files), aiEnqueueScopeForTab(leftTab, selectedFolder), options);
 }
 
-/** What was typed a moment ago may have completed some of them. Another folder may be open when that is known. */
+/**
+ * Nobody has chosen these, so they keep the texts that they have. What was typed a moment ago may have completed some.
+ * Another folder may be open when that is known.
+ */
 export async function generateIncomplete(files: Files, options?: EnqueueOptions): Promise<string[]> {
   const pressedOn = screen.get();
-  return generateFiles(filesNeedingAi(await filesAsStored(filesNeedingAi(files))), options, pressedOn);
+  const incomplete = filesNeedingAi(await filesAsStored(filesNeedingAi(files)));
+  return generateFiles(incomplete, { ...options, onlyMissing: true }, pressedOn);
 }
 
 const SORTED: EnqueueOptions = { onBeforeEnqueue: sortByProcess };

@@ -44,7 +44,7 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
 
   return (
     <div className="flex flex-auto gap-px">
-      {mark && running ? (
+      {countdown !== null ? (
         <GuardedButton
           variant="primary"
           className={look}
@@ -55,11 +55,9 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
             aria-hidden
             className={isSubmitting ? 'motion-safe:animate-spin' : 'motion-safe:animate-pulse'}
           >
-            <AutoSubmitBadge agency={agency} />
+            <AutoSubmitBadge agency={agency} isOn />
           </span>
-          {isSubmitting
-            ? t('auto.submitting')
-            : t('auto.autoCountdown', { agency: name, time: countdown ?? mark.intervalMin })}
+          {isSubmitting ? t('auto.submitting') : t('auto.autoCountdown', { agency: name, time: countdown })}
         </GuardedButton>
       ) : (
         <GuardedButton

@@ -161,7 +161,7 @@ function EarningsHistory({
       title={
         <>
           {titled(filter, 'Earning History')}{' '}
-          <span className="font-semibold text-success">{formatMoneyCompact(sumAmounts(months))}</span>
+          <span className="font-semibold text-success">{formatMoney(sumAmounts(months))}</span>
         </>
       }
       control={

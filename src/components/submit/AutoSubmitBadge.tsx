@@ -7,14 +7,17 @@ import { cn } from '../ui/cn';
 
 /** One for each agency that the folder is marked for, itself or through a folder above. */
 export function AutoSubmitBadges({ folder }: { folder: string }): ReactElement[] {
-  const agencies = getEnabledAgencies(useAutoSubmitMarks(), folder);
-  return agencies.map((agency) => <AutoSubmitBadge key={agency} agency={agency} />);
+  const marks = useAutoSubmitMarks();
+  const isOn = useIsAutoSubmitOn();
+  // Only the files of the marked folder itself are sent.
+  return getEnabledAgencies(marks, folder).map((agency) => (
+    <AutoSubmitBadge key={agency} agency={agency} isOn={isOn && Boolean(marks[folder]?.[agency])} />
+  ));
 }
 
 /** The arrow of a submission, wide enough to carry the agency's letter. */
-export function AutoSubmitBadge({ agency }: { agency: TrackedAgency }): ReactElement {
+export function AutoSubmitBadge({ agency, isOn }: { agency: TrackedAgency; isOn: boolean }): ReactElement {
   const { t } = useTranslation('operate');
-  const isOn = useIsAutoSubmitOn();
   const { color, letter } = AUTO_SUBMIT_BADGES[agency];
   return (
     <svg viewBox="0 0 16 16" role="img" className={cn('size-4 flex-none', !isOn && 'opacity-40')}>

@@ -15,15 +15,16 @@ import {
   type PendingGate,
   usePendingGate,
 } from '../../processing/submit/gates';
+import { keyInLayout } from '../common/layout-text';
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
 import { Notice } from '../ui/display';
-import { keyInLayout } from './layout-text';
 
 const PREFLIGHT_LIST_LIMIT = 5;
 
 /** Where each gate's texts lie. */
 const TEXTS: Record<Finding['gate'], string> = {
+  copies: 'copiesWarning',
   duration: 'videoDurationWarning',
   audio: 'audioWarning',
   category: 'missingCategoryWarning',
@@ -42,9 +43,10 @@ export function GateDialogs(): ReactElement | null {
 type ListProps = { question: PendingGate<Extract<Finding, { paths: string[] }>> };
 
 const DIALOGS = {
+  copies: LeaveOutDialog,
   audio: AudioWarningDialog,
   category: MissingCategoryDialog,
-  'shoot-date': MissingShootDateDialog,
+  'shoot-date': LeaveOutDialog,
 };
 
 function VideoDurationDialog({
@@ -148,15 +150,19 @@ function MissingCategoryDialog({ question }: ListProps): ReactElement {
   );
 }
 
-function MissingShootDateDialog({ question }: ListProps): ReactElement {
-  const { paths, settle } = question;
+function LeaveOutDialog({ question }: ListProps): ReactElement {
+  const { t } = useTranslation('submission');
+  const { gate, paths, settle } = question;
+  const agenciesOf = gate === 'copies' ? question.agenciesOf : undefined;
+  const names = (path: string) => agenciesOf?.get(path)?.map((agency) => t(AGENCY_LABEL_KEYS[agency]));
   const answers: GateAnswer[] = [
     { key: 'submitAll', onClick: () => settle([]) },
     { key: 'skipAndSubmit', variant: 'primary', onClick: () => settle(paths) },
   ];
   return (
     <GateDialog question={question} answers={answers} focused="skipAndSubmit">
-      <PreflightFileSection gate="shoot-date" paths={paths} />
+      <PreflightFileSection gate={gate} paths={paths} token={(path) => names(path)?.join(', ')} />
+      <p>{t(keyInLayout(`${TEXTS[gate]}.advice`))}</p>
     </GateDialog>
   );
 }
@@ -226,7 +232,7 @@ interface PreflightFileSectionProps {
   heading?: string;
   note?: string;
   /** What stands behind a file's name. */
-  token?: (path: string) => string;
+  token?: (path: string) => string | undefined;
 }
 
 function PreflightFileSection({
@@ -245,7 +251,7 @@ function PreflightFileSection({
       {note && <p className="text-sm text-muted-foreground">{note}</p>}
       <ul className="rounded-md border px-2.5 py-1.5 text-sm leading-5 select-text">
         {paths.slice(0, PREFLIGHT_LIST_LIMIT).map((path) => (
-          <li key={path} title={path} className="flex justify-between gap-3">
+          <li key={path} title={path} className="flex flex-wrap justify-between gap-x-3">
             <span className="truncate">{fileNameOf(path)}</span>
             {token && <span className="text-muted-foreground">{token(path)}</span>}
           </li>

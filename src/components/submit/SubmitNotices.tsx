@@ -1,18 +1,15 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
-import type { EnrichedFile } from '../../../common/library/records';
 import {
   type SubmitNoticeLine,
   submitLimitLines,
   useSubmitLimitStatus,
 } from '../../lib/agencies/submit-limits';
-import { areOlderThanLibrary } from '../../lib/folders/workspaces';
 import { useSettings } from '../../lib/settings/settings';
 import { runOptionsOf } from '../../processing/submit/run-options';
 import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { Notice } from '../ui/display';
-import { keyInLayout } from './layout-text';
 
 /* What the user should know before confirming a submission. No notice stands in its way. */
 
@@ -62,10 +59,4 @@ export function AutoSubmitOffNotice({ agency }: NoticeProps): ReactElement | nul
       </ul>
     </Notice>
   );
-}
-
-export function MaybeOnSaleNotice({ files }: { files: readonly EnrichedFile[] }): ReactElement | null {
-  const { t } = useTranslation('operate');
-  if (!areOlderThanLibrary(files)) return null;
-  return <Notice tone="warning">{t(keyInLayout('submit.maybeOnSale'))}</Notice>;
 }

@@ -7,11 +7,19 @@ import { pageQueryClient } from '../../lib/client/query-client';
 import { numbersOf } from '../../lib/files/numbers';
 import { areOlderThanLibrary } from '../../lib/folders/workspaces';
 import { leaveOutAiBlocked } from '../../processing/submit/gates';
-import { prepareSubmit, withContentTypeOverride } from '../../processing/submit/run-options';
+import { asSubmit, runLocked } from '../../processing/submit/run-lock';
+import {
+  prepareSubmit,
+  readSubmitSettings,
+  runOptionsOf,
+  withContentTypeOverride,
+} from '../../processing/submit/run-options';
 import { type SubmitRequest, submitToAgency } from '../../processing/submit/submit-flow';
 import { type AsgPlan, countAsgUnion, submitToAll } from '../../processing/submit/submit-to-all';
+import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { folderPartOf } from '../../processing/tasks/task';
 import { blockUnavailableFiles } from '../workspace/folders/source-guard';
+import type { Wording } from '../workspace/state/question-types';
 import { ask } from '../workspace/state/questions';
 import { screen } from '../workspace/state/screen-state';
 import { getFilesInView, getSelectedFiles } from '../workspace/state/selection';
@@ -68,19 +76,26 @@ export async function submitAndShow(request: SubmitRequest): Promise<void> {
 }
 
 /** `plan` is what the button counts. */
-export function submitInViewToAll(aiBlocked: boolean, plan: AsgPlan): void {
+export async function submitInViewToAll(aiBlocked: boolean, plan: AsgPlan): Promise<void> {
   const scope = scopeInView();
   const files = filesOfScope(scope);
   const onConfirm = async () => {
     if (!blockUnavailableFiles(files) && (await submitToAll({ files, aiBlocked }))) showOperate();
   };
-  const mayBeOnSale = plan.targets.some((target) => areOlderThanLibrary(target.files));
   // The press may have been meant for what was selected a moment ago.
   const mayBeForFewer = scope === 'all' && screen.get().hasChosen;
-  if (!mayBeOnSale && !mayBeForFewer) return void onConfirm();
+  const fresh = await runLocked('asg', readSubmitSettings);
+  if (!fresh) return;
+  const agency = plan.targets.map((target) => agencyDisplayName(target.agency)).join(', ');
+  const notices: Wording[] = [];
+  if (plan.targets.some((target) => areOlderThanLibrary(target.files)))
+    notices.push({ key: 'operate:submit.maybeOnSale' });
+  if (runOptionsOf(fresh.settings).dryRun)
+    notices.push({ key: 'operate:autoSubmitOffNotice.head', values: { agency } });
+  if (notices.length === 0 && !mayBeForFewer) return void onConfirm();
   ask({
-    title: { key: 'operate:submit.submitConfirm', values: { count: countAsgUnion(plan), agency: 'ASG' } },
-    description: mayBeOnSale ? { key: 'operate:submit.maybeOnSale' } : undefined,
+    title: { key: 'operate:submit.submitConfirm', values: { count: countAsgUnion(plan), agency } },
+    description: notices,
     confirm: { key: 'common:button.submit' },
     onConfirm,
   });
@@ -91,7 +106,7 @@ export async function submitDirectly(agency: TrackedAgency, targets: readonly En
   const allowed = leaveOutAiBlocked(targets, agency);
   const files = allowed.map(({ path }) => path);
   const [first] = files;
-  const options = first && (await prepareSubmit(agency));
+  const options = first && (await asSubmit(prepareSubmit(agency)));
   if (!first || !options) return;
   enqueueTask(agency, folderPartOf(first), { files, numbers: numbersOf(allowed), ...options });
   showOperate();

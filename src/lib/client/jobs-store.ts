@@ -20,7 +20,7 @@ const EMPTY: JobsState = { pendingAgencies: [], runningStepTypes: [], slotWaitAg
 const received = createStore(EMPTY);
 
 /** Follows the server from the first reader on. */
-const jobs: Store<JobsState> = {
+export const jobs: Store<JobsState> = {
   ...received,
   subscribe(listener) {
     attach();

@@ -68,10 +68,7 @@ export function earningsCards(earnings: EarningsPayload, enabled?: EnabledSet): 
 }
 
 function unpaidByAgency({ history, live }: EarningsPayload, agency: ReportAgency): AgencyAmount {
-  if (agency === 'getty') {
-    const statement = gettyStatement(history, previousMonthKey());
-    return statement.amount > 0 ? statement : { ...statement, label: PENDING };
-  }
+  if (agency === 'getty') return gettyStatement(history, previousMonthKey());
   return { agency, amount: live[agency]?.availableEarnings ?? earnedIn(history, agency, currentMonthKey()) };
 }
 
@@ -166,7 +163,8 @@ function runningMonth({ history, live }: EarningsPayload, agency: ReportAgency):
 }
 
 function gettyStatement(history: readonly EarningsHistoryRow[], month: string): AgencyAmount {
-  return { agency: 'getty', amount: earnedIn(history, 'getty', month), label: monthLabelOfPeriod(month) };
+  const amount = earnedIn(history, 'getty', month);
+  return { agency: 'getty', amount, label: amount > 0 ? monthLabelOfPeriod(month) : PENDING };
 }
 
 function earnedIn(history: readonly EarningsHistoryRow[], agency: ReportAgency, periodStart: string): number {

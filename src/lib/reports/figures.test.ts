@@ -80,7 +80,7 @@ test('the unpaid balance stands for the running month, in every view', () => {
     { total: 185 },
     { total: 192 },
   ]);
-  expect(earningsCards(earningsOf([]))[1]?.cells[2]).toMatchObject({ amount: 0, label: 'Oct' });
+  expect(earningsCards(earningsOf([]))[1]?.cells[2]).toMatchObject({ amount: 0, label: 'pending' });
   expect(thisYearByAgency(earnings, 'adobe').amount).toBe(180);
   expect(last12MonthsEarnings(earnings, 'all').map(({ amount }) => amount)).toEqual([
     100, 0, 0, 0, 0, 0, 0, 0, 0, 5, 50, 30,

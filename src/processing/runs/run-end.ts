@@ -42,8 +42,9 @@ export function summarizeRunEnd({ runError, result, noResultMessage, stopped = f
 
 let failures = 0;
 
-/** Uploads that have failed as a whole since the page was opened. */
+/** Uploads that have failed as a whole since the page was opened, and submissions that no run came of. */
 export const countFailedRuns = () => failures;
+export const noteFailedRun = () => void failures++;
 
 /** `receiver` is the agency, or the id of the user's own server. */
 export function showRunToast(receiver: string, { toast }: RunEnd): void {
@@ -51,7 +52,7 @@ export function showRunToast(receiver: string, { toast }: RunEnd): void {
   if (toast) notify.error(toast.text, toast.sticky ? lasting : undefined);
   // A run that was started on another page has cleared nothing here.
   else clearRunToast(receiver);
-  if (toast) failures++;
+  if (toast) noteFailedRun();
 }
 
 /** What is said of the last run would be taken for word of the new one. */

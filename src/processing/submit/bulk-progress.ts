@@ -7,6 +7,7 @@ import type { JobPostResult } from '../../lib/jobs/jobs';
 import { notify } from '../../lib/shell/toast';
 import type { Translate } from '../../lib/text/i18n';
 import { createStore } from '../../lib/view/store';
+import { noteFailedRun } from '../runs/run-end';
 import type { JobExecutor } from './job-request';
 
 /* The wait for the server to take a submission, and what is left to say when it does not. */
@@ -71,7 +72,10 @@ export const bulkSubmit = {
     }
     // Also when a newer submission has begun: nothing else would tell that these files stay at home.
     const errors = results.flatMap((result) => ('jobId' in result ? [] : [result.error]));
-    if (errors.length > 0) state.set({ errorBanner: errors.find(Boolean) ?? '', timeoutBanner: false });
+    if (errors.length > 0) {
+      noteFailedRun();
+      state.set({ errorBanner: errors.find(Boolean) ?? '', timeoutBanner: false });
+    }
     return results;
   },
 };

@@ -11,10 +11,18 @@ const RUN_LOCK_MAX_MS = 60_000;
 
 const locks = createStore<SubmitLocks>({ adobe: false, shutterstock: false, getty: false, asg: false });
 
-const underWay = new Set<Promise<unknown>>();
+/** Those without a job so far, as while a question is open or clips lose their sound. Only this page knows of them. */
+export const submits = createStore({ underWay: 0 });
 
-/** Until then a submission may have no job yet, as while its clips lose their sound. */
-export const submitsSettled = () => Promise.allSettled(underWay);
+/** Lets the window ask before it closes over a press. */
+export async function asSubmit<Result>(action: Promise<Result>): Promise<Result> {
+  submits.set({ underWay: submits.get().underWay + 1 });
+  try {
+    return await action;
+  } finally {
+    submits.set({ underWay: submits.get().underWay - 1 });
+  }
+}
 
 /** Does nothing while the same action is under way. */
 export async function runLocked<Result>(
@@ -31,12 +39,9 @@ export async function runLocked<Result>(
   };
   locks.set({ [name]: true });
   const timer = setTimeout(release, RUN_LOCK_MAX_MS);
-  const running = action();
-  underWay.add(running);
   try {
-    return await running;
+    return await asSubmit(action());
   } finally {
-    underWay.delete(running);
     release();
   }
 }

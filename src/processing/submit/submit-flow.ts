@@ -1,3 +1,4 @@
+import i18next from 'i18next';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
@@ -6,6 +7,7 @@ import { filesAsStored } from '../../lib/files/files-as-stored';
 import { numbersOf } from '../../lib/files/numbers';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches } from '../../lib/settings/settings';
+import { notify } from '../../lib/shell/toast';
 import { jobsLog } from '../tasks/task-store';
 import { bulkSubmit } from './bulk-progress';
 import { leaveOutAiBlocked, runGates } from './gates';
@@ -46,8 +48,9 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
     const chosen = await filesAsStored(request.files);
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
-    const options = files.length > 0 && (await prepareSubmit(agency));
-    if (!options) return false;
+    if (files?.length === 0) notify.info(i18next.t('operate:submit.asgNothingSent'));
+    const options = files?.length && (await prepareSubmit(agency));
+    if (!files || !options) return false;
     request.onLeaving?.(files.map(({ path }) => path));
     return shouldOpenProcessingPanel(await send(request, files, { ...options, ...request.options }));
   });

@@ -16,7 +16,7 @@ import {
 } from '../tasks/agency/run-messages';
 import { logStep } from '../tasks/task-store';
 import { bulkSubmit } from './bulk-progress';
-import { agencyGate, audioGate, leaveOutAiBlocked, SKIPPED, videoDurationGate } from './gates';
+import { agencyGate, audioGate, copiesGate, leaveOutAiBlocked, SKIPPED, videoDurationGate } from './gates';
 import { buildAcrossFoldersJob, postJob, shouldOpenProcessingPanel } from './job-request';
 import { runLocked } from './run-lock';
 import { readSubmitSettings, runOptionsOf } from './run-options';
@@ -116,8 +116,17 @@ function asgSkipReason(
 }
 
 /** Null once a question is cancelled. */
-async function passGates({ targets, skipped }: AsgPlan): Promise<AsgPlan | null> {
-  const inTime = await videoDurationGate(targets[0]!.agency, unionOf(targets));
+async function passGates(asked: AsgPlan): Promise<AsgPlan | null> {
+  const apart = await copiesGate(asked.targets);
+  if (!apart) return null;
+  const { targets, skipped } = skipping(
+    { ...asked, targets: apart },
+    'no-eligible-files',
+    ({ files }) => files.length === 0,
+  );
+  const [first] = targets;
+  if (!first) return { targets, skipped };
+  const inTime = await videoDurationGate(first.agency, unionOf(targets));
   const silent = inTime && (await audioGate(inTime));
   if (!silent) return null;
   const passed = new Set(silent);

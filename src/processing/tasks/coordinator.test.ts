@@ -41,6 +41,7 @@ const holder = (type: string) => rows.find((row) => row.type === type && /runnin
 const paths = (count: number) => Array.from({ length: count }, (_, at) => `/p/${at}.jpg`);
 const frame = (status: string, currentFile = '', more = {}) => ({ status, currentFile, ...more });
 const STARTED = { type: 'pipeline:started', timestamp: 1, runId: 'r' };
+const LEFT_THERE = { totalFiles: 2, submitted: 0, failed: 2, advice: 'Delete them there.' };
 
 let ids = 0;
 function addRow(fields: Partial<Row>): Row {
@@ -486,9 +487,10 @@ it('lists a small request before the rest of a long one also when it was over be
 });
 
 it('tries a model that cannot run once, and offers all that pages have asked of it again as they asked for it', async () => {
+  const error = 'No room for the model';
   const failStart = async () => {
     await pass();
-    runs.at(-1)?.send(frame('preflight_failed', '', { code: 'start-timeout' }), frame('batch_done'));
+    runs.at(-1)?.send(frame('preflight_failed', '', { error }), frame('batch_done'));
     runs.at(-1)?.end();
     await pass(6000);
   };
@@ -504,6 +506,7 @@ it('tries a model that cannot run once, and offers all that pages have asked of 
   expect(runs).toHaveLength(2);
   expect(rows.filter(({ status }) => status === 'queued')).toEqual([step]);
   expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    stopReason: error,
     total: 61,
     contentErrors: [],
     redoablePaths: ['/q/a.jpg', ...files],
@@ -548,6 +551,7 @@ it('calls a batch that lost all its servers failed, and tries again what it left
   await pass();
   expect(page.allTasks()).toMatchObject([{ status: 'error', error }]);
   expect(page.taskStore.get().aiRunSummary).toMatchObject({
+    stopReason: error,
     contentErrors: [],
     redoable: [{ path: files[1], text: 'Boom' }, ...files.slice(2).map((path) => ({ path }))],
     redoablePaths: files.slice(1),
@@ -656,16 +660,20 @@ it.each([
 });
 
 it.each([
-  ['adobe', [STARTED, { type: 'pipeline:stopped' }]],
+  [
+    'adobe',
+    [STARTED, { type: 'pipeline:stopped', summary: LEFT_THERE }, { type: 'pipeline:stopped' }],
+    LEFT_THERE.advice,
+  ],
   ['ai', [frame('error', '/p/0.jpg'), frame('batch_done', '', { stopped: true })]],
-] as const)('calls a %s run stopped that another page has stopped', async (type, frames) => {
+] as const)('calls a %s run stopped that another page has stopped', async (type, frames, advice?) => {
   page.addTask(type, '/p', { files: paths(2) });
   await pass(0);
   Object.assign(rows[0] ?? {}, { status: 'stopping' });
   runs[0]?.send(...frames);
   runs[0]?.end();
   await pass(0);
-  expect(statuses()).toEqual([`${type} stopped`]);
+  expect([statuses(), views()[0]?.advice]).toEqual([[`${type} stopped`], advice]);
 });
 
 it.each([

@@ -62,8 +62,8 @@ export async function copyMarksAndTexts(video: string, copy: string): Promise<vo
   // Making the copy took a while, in which the clip may have got another name.
   await followAtOnce([video]);
   const clip = (await pathExists(video)) ? video : (placeOfLastToLeave(video) ?? video);
-  // It may have come a moment ago, in the place of the one whose texts these are.
-  await lookAtClips([clip]);
+  // It may have come a moment ago, in the place of the one whose texts these are. Only a look tells when the copy was taken.
+  await lookAtClips([clip, copy]);
   const texts = toWritableMetadata(getEditableMetadata(clip) ?? emptyMetadata());
   const earlier = getEditableMetadata(copy);
   // What a complete one lacks was taken out.

@@ -51,20 +51,20 @@ export function statusReads(agency: TrackedAgency): StatusReads {
 }
 
 /**
- * Only a submitted status sets the time of submission, and only a batch id replaces a batch id. A file of which nothing
- * but a mark by hand tells gets no time: it may have been at the agency for years.
+ * Only a submitted status sets the time of submission, and only a batch id replaces a batch id. A new row gets no time
+ * unless the agency has confirmed the submit or a run has noted it: the file may have been there for years.
  */
 export function batchSetStatus(
   agency: TrackedAgency,
   paths: readonly string[],
   status: string,
-  { batchId, isByHand = false }: { batchId?: string; isByHand?: boolean } = {},
+  { batchId, isConfirmed = false }: { batchId?: string; isConfirmed?: boolean } = {},
 ): number {
   const [batchColumn, batchValue, batchUpdate] = hasBatches(agency)
     ? [', batch_id', ', @batchId', ', batch_id = coalesce(excluded.batch_id, batch_id)']
     : ['', '', ''];
   const isSubmitted = SUBMITTED_STATUSES.has(status);
-  const noted = isSubmitted && isByHand ? notedFiles(`${agency}-submit`) : undefined;
+  const noted = isSubmitted && !isConfirmed ? notedFiles(`${agency}-submit`) : undefined;
   return writeRows(
     `INSERT INTO ${tableOf(agency)} (file_path, status, submitted_at, updated_at${batchColumn})
      VALUES (@path, @status, iif(@isKnown, datetime('now'), NULL), datetime('now')${batchValue})
@@ -96,7 +96,7 @@ export function batchSetStatusAsync(
   paths: readonly string[],
   status: string,
 ): Promise<number> {
-  return sumInTurns(paths, (slice) => batchSetStatus(agency, slice, status, { isByHand: true }));
+  return sumInTurns(paths, (slice) => batchSetStatus(agency, slice, status));
 }
 
 export function batchClearStatusAsync(agency: TrackedAgency, paths: readonly string[]): Promise<number> {

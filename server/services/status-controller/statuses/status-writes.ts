@@ -22,7 +22,7 @@ import {
 
 /** What the agency itself has confirmed goes by way of `commitBatch`. */
 export function setStatus(agency: TrackedAgency, paths: string[], status: string): number {
-  const count = batchSetStatus(agency, paths, status, { isByHand: true });
+  const count = batchSetStatus(agency, paths, status);
   debugLog('db', `${agency} setStatus: ${count}/${paths.length} files → ${status}`);
   announce({ type: 'status:changed', agency, paths, status }, paths[0]);
   return count;
@@ -92,7 +92,7 @@ export function commitBatch(options: CommitBatchOptions): CommitBatchResult {
   }));
   const result = getDb().transaction(() => ({
     // First, since ids are stored only on rows that exist.
-    statusCount: batchSetStatus(agency, filePaths, status, { batchId }),
+    statusCount: batchSetStatus(agency, filePaths, status, { batchId, isConfirmed: true }),
     fileIdCount: batchSetFileIds(agency, fileIdEntries),
   }))();
   if (options.holder === undefined) countAsKnown(filePaths);

@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 78 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 78 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 78 });
+    const versions = Array.from({ length: 79 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 79 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 79 });
   });
 
   test.each([

@@ -76,6 +76,7 @@ import { migration075 } from './075-sent-sizes';
 import { migration076 } from './076-history-path-indexes';
 import { migration077 } from './077-replaced-files';
 import { migration078 } from './078-dates-with-offset';
+import { migration079 } from './079-capture-seconds';
 
 /**
  * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
@@ -159,4 +160,5 @@ export const allMigrations: readonly Migration[] = [
   migration076,
   migration077,
   migration078,
+  migration079,
 ];

@@ -255,6 +255,10 @@ test('the summary of a stopped run counts what was done, and offers the rest aga
   ]);
   rerender(<AiRunSummaryDialog summary={summary} isCloud {...buttons} />);
   screen.getByText(/The service does not offer this model: choose another one in the settings\./);
+  const stopReason = 'Source folder unavailable: /p';
+  rerender(<AiRunSummaryDialog summary={{ ...summary, stopReason }} {...buttons} />);
+  screen.getByText(stopReason);
+  screen.getByText('Unprocessed — retry once the cause is fixed (2)');
   await press('Retry these 2');
   expect(onRetry).toHaveBeenCalledOnce();
 });

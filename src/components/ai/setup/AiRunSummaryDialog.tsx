@@ -17,6 +17,12 @@ interface AiRunSummaryDialogProps {
   onRetry: () => void;
 }
 
+/** For the reasons that have a code. Any other is a text itself. */
+const STOP_TEXTS: Readonly<Record<string, string>> = {
+  'consecutive-infra-failures': 'runSummary.stopReason.consecutiveInfra',
+  refused: 'runSummary.stopReason.refused',
+};
+
 /** The files that a run left without texts: those worth another try, and those that cannot succeed. */
 export function AiRunSummaryDialog({
   summary,
@@ -29,7 +35,7 @@ export function AiRunSummaryDialog({
   const { stopReason, total, redoable, redoablePaths, contentErrors } = summary;
   const count = redoablePaths.length;
   const done = total - count - contentErrors.length;
-  const stopText = stopReason === 'refused' ? 'refused' : 'consecutiveInfra';
+  const reasonKey = stopReason ? STOP_TEXTS[stopReason] : 'runSummary.subtitle';
   const reasonOf = (code?: string) => t(failureCodeToMessage(code, isCloud).key);
   const failureOf = new Map(redoable.map((failure) => [failure.path, failure]));
 
@@ -39,10 +45,7 @@ export function AiRunSummaryDialog({
       onClose={onDismiss}
       width={520}
       title={t(stopReason ? 'runSummary.headlineStopped' : 'runSummary.headline')}
-      description={t(stopReason ? `runSummary.stopReason.${stopText}` : 'runSummary.subtitle', {
-        done,
-        total,
-      })}
+      description={reasonKey ? t(reasonKey, { done, total }) : stopReason}
     >
       <DialogBody className="flex flex-col gap-3">
         <FileGroup

@@ -2,14 +2,15 @@ import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { AGENCIES, type UntrackedAgency } from '../../../../common/agencies/agencies';
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
-import type { MarkedFile } from '../../../lib/agencies/deliveries/content-type-chips';
+import type { EnrichedFile } from '../../../../common/library/records';
+import { MaybeOnSaleNotice } from '../../common/MaybeOnSaleNotice';
 import { Button } from '../../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
 import { ContentTypeOverridePicker } from '../ContentTypeOverridePicker';
 
 interface UntrackedUploadConfirmDialogProps {
   agency: UntrackedAgency;
-  files: readonly MarkedFile[];
+  files: readonly EnrichedFile[];
   /** Follows the question. */
   note?: string;
   onConfirm: (pick?: ContentTypePick) => void;
@@ -36,7 +37,7 @@ export function UntrackedUploadConfirmDialog({
       width={480}
       title={<span className="text-base">{title + note}</span>}
     >
-      <DialogBody>
+      <DialogBody className="flex flex-col gap-3">
         <ContentTypeOverridePicker
           agency={agency}
           files={files}
@@ -44,6 +45,7 @@ export function UntrackedUploadConfirmDialog({
           onPickChange={setPick}
           singleRow
         />
+        <MaybeOnSaleNotice files={files} />
       </DialogBody>
       <DialogFooter>
         <Button onClick={onCancel}>{t('common:button.cancel')}</Button>

@@ -10,7 +10,7 @@ afterEach(() => vi.unstubAllGlobals());
 const ADOBE = '/api/microstock/adobe/releases';
 const needsLogin = () => Response.json({ reason: 'auth' }, { status: 502 });
 
-function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {}) {
+function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {}, switches = {}) {
   const asked = serve({ '*': () => ({ fetchedAt: 1 }), ...routes });
   const onEdit = vi.fn();
   const values = {
@@ -20,7 +20,8 @@ function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {
     gettyReleaseDocs: [],
     ...chosen,
   };
-  const { wrapper } = inPage();
+  const { wrapper, client } = inPage();
+  client.setQueryData(['agency-enabled'], { adobe: true, shutter: true, getty: true, ...switches });
   const mount = () => render(<ModelReleaseSection values={values} onEdit={onEdit} />, { wrapper });
   return { asked, onEdit, mount, ...mount() };
 }
@@ -29,6 +30,12 @@ const click = (label: string) => fireEvent.click(screen.getByLabelText(label));
 
 it('asks no agency while no release is attached', () => {
   expect(show({ modelRelease: false }).asked).toEqual([]);
+});
+
+it('offers no releases of an agency that is switched off', () => {
+  const { asked } = show({ adobeReleaseTitles: ['Kim'] }, {}, { adobe: false });
+  expect(screen.queryByText('Kim')).toBeNull();
+  expect(asked).toEqual(['GET /api/microstock/shutterstock/releases', 'GET /api/model-releases/documents']);
 });
 
 it('repeats a failed read only on request, and keeps the list through a failed refresh', async () => {

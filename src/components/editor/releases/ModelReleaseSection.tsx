@@ -1,5 +1,6 @@
 import type { ReactElement } from 'react';
 import type { ReleaseChoices } from '../../../../common/library/writable-metadata';
+import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { FlagCheckbox } from '../fields/ContentFlagBoxes';
 import { AdobeReleasePicker, GettyReleasePicker, ShutterstockReleasePicker } from './agency-pickers';
 
@@ -11,7 +12,10 @@ interface ModelReleaseSectionProps {
   disabled?: boolean;
 }
 
-/** Which releases cover the people in a picture. The lists are read only once their pickers are shown. */
+/**
+ * Which releases cover the people in a picture. The lists are read only once their pickers are shown: for that of Adobe
+ * its website is opened. What was chosen for an agency outlasts that it is switched off.
+ */
 export function ModelReleaseSection({
   values,
   mixed,
@@ -19,6 +23,7 @@ export function ModelReleaseSection({
   disabled,
 }: ModelReleaseSectionProps): ReactElement {
   const isMixed = mixed?.has('modelRelease');
+  const { adobe, shutter, getty } = useAgencyEnabled();
   return (
     <div className="flex flex-col gap-1.5">
       <FlagCheckbox
@@ -30,28 +35,36 @@ export function ModelReleaseSection({
       />
       {values.modelRelease && !isMixed && (
         <>
-          <AdobeReleasePicker
-            value={values.adobeReleaseTitles}
-            mixed={mixed?.has('adobeReleaseTitles')}
-            disabled={disabled}
-            onChange={(adobeReleaseTitles) => onEdit({ adobeReleaseTitles })}
-          />
-          <ShutterstockReleasePicker
-            value={values.shutterReleases}
-            mixed={mixed?.has('shutterReleases')}
-            disabled={disabled}
-            onChange={(shutterReleases) => onEdit({ shutterReleases })}
-          />
-          <GettyReleasePicker
-            value={values.gettyReleaseDocs}
-            mixed={mixed?.has('gettyReleaseDocs')}
-            disabled={disabled}
-            onChange={(gettyReleaseDocs) => onEdit({ gettyReleaseDocs })}
-          />
-          <p className="text-xs text-muted-foreground">
-            Getty takes one release per person, each with that person's own date of birth — tick everyone in
-            the shot.
-          </p>
+          {adobe && (
+            <AdobeReleasePicker
+              value={values.adobeReleaseTitles}
+              mixed={mixed?.has('adobeReleaseTitles')}
+              disabled={disabled}
+              onChange={(adobeReleaseTitles) => onEdit({ adobeReleaseTitles })}
+            />
+          )}
+          {shutter && (
+            <ShutterstockReleasePicker
+              value={values.shutterReleases}
+              mixed={mixed?.has('shutterReleases')}
+              disabled={disabled}
+              onChange={(shutterReleases) => onEdit({ shutterReleases })}
+            />
+          )}
+          {getty && (
+            <>
+              <GettyReleasePicker
+                value={values.gettyReleaseDocs}
+                mixed={mixed?.has('gettyReleaseDocs')}
+                disabled={disabled}
+                onChange={(gettyReleaseDocs) => onEdit({ gettyReleaseDocs })}
+              />
+              <p className="text-xs text-muted-foreground">
+                Getty takes one release per person, each with that person's own date of birth — tick everyone
+                in the shot.
+              </p>
+            </>
+          )}
         </>
       )}
     </div>

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
+import { serveEvents } from '../../../../tests/page/server-events';
 import { inPage } from '../../../../tests/page/test-page';
 import { recordApprovalDelta } from '../../../processing/approvals/approval-check';
 
@@ -35,6 +36,27 @@ test('the list reads ahead, turns its pages, and shows the local day of a stored
   }
   screen.getByText('249.jpg');
   expect(screen.getAllByText('Jan 5, 2025')).toHaveLength(50);
+});
+
+test.each([
+  ['cleared', { type: 'status:cleared', agency: 'adobe' }],
+  ['deleted with its photo', { type: 'files:left' }],
+])('a rejection whose mark is %s leaves the count and the open list', async (_, news) => {
+  const { tell } = serveEvents();
+  const rejected = Array.from({ length: 101 }, (_, at) => ({ fileId: `${at}`, filePath: `/p/${at}.jpg` }));
+  serve({
+    'GET /api/microstock/adobe/approval-count': () => ({ approved: 0, rejected: rejected.length }),
+    'GET /api/microstock/adobe/approval-list': () => ({ items: [...rejected] }),
+  });
+  render(<ApprovalStatusPanel agency="adobe" />, inPage());
+  fireEvent.click(await screen.findByRole('button', { name: /Rejected/ }));
+  fireEvent.click(await screen.findByText('Next ›'));
+  screen.getByText('100');
+  const [last] = rejected.splice(-1);
+  tell('status', { ...news, paths: [last!.filePath] });
+  await screen.findByRole('button', { name: /^100 ?Rejected/ });
+  // The second page went with its only entry.
+  await screen.findByText('99');
 });
 
 test('a check that has found no verdict says so', async () => {

@@ -46,9 +46,9 @@ export interface ApprovalListProps {
 
 export function ApprovalList({ agency, status, onNavigateToFile }: ApprovalListProps): ReactElement {
   const { t, i18n } = useTranslation('operate');
-  const [page, setPage] = useState(1);
+  const [chosenPage, setPage] = useState(1);
   const [sort, setSort] = useState({ key: 'date' as SortKey, isAscending: false });
-  const { entries, isLoading } = useApprovalList(agency, status, page);
+  const { entries, isLoading } = useApprovalList(agency, status, chosenPage);
   const sorted = useMemo(() => {
     const { key, isAscending } = sort;
     const compare = (a: Entry, b: Entry) => (key === 'date' ? a.date - b.date : a[key].localeCompare(b[key]));
@@ -66,6 +66,8 @@ export function ApprovalList({ agency, status, onNavigateToFile }: ApprovalListP
     hasReasons ? 'grid-cols-[5rem_1fr_1fr]' : 'grid-cols-[5rem_1fr]',
   );
   const totalPages = Math.ceil(sorted.length / APPROVAL_LIST_PAGE_SIZE);
+  // The last one may have lost all its files.
+  const page = Math.min(chosenPage, totalPages);
   const sortBy = (key: SortKey) => {
     setSort({ key, isAscending: key === sort.key ? !sort.isAscending : key === 'filename' });
     setPage(1);

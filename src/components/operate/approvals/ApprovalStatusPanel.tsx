@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
@@ -54,6 +54,7 @@ export function ApprovalStatusPanel(props: Omit<ApprovalListProps, 'status'>): R
 }
 
 function useApprovalCounts(agency: TrackedAgency) {
+  const queryClient = useQueryClient();
   const query = useQuery({
     queryKey: ['approval-count', agency],
     queryFn: () => fetchApprovalCounts(agency),
@@ -67,17 +68,24 @@ function useApprovalCounts(agency: TrackedAgency) {
   useEffect(() => {
     // A check sends one of these for each write.
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let hasLostFiles = false;
     const unsubscribe = subscribeServerEvents('status', (event) => {
-      if (event.type !== 'approval:changed' || event.agency !== agency) return;
+      const isLoss = event.type === 'status:cleared' || event.type === 'files:left';
+      if (!isLoss && event.type !== 'approval:changed') return;
+      if ('agency' in event && event.agency !== agency) return;
+      hasLostFiles ||= isLoss;
       timer ??= setTimeout(() => {
         timer = undefined;
         void refetch();
+        // An open list does not follow new verdicts: it would change under its reader all through a check.
+        if (hasLostFiles) void queryClient.invalidateQueries({ queryKey: ['approval-list', agency] });
+        hasLostFiles = false;
       }, APPROVAL_COUNT_DEBOUNCE_MS);
     });
     return () => {
       unsubscribe();
       clearTimeout(timer);
     };
-  }, [agency, refetch]);
+  }, [agency, refetch, queryClient]);
   return query;
 }

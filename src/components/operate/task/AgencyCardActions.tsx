@@ -71,7 +71,7 @@ export function AsgSubmitButton(): ReactElement {
       className={cn(START_BUTTON, 'flex-none')}
       busy={isLocked}
       disabled={count === 0}
-      onClick={() => submitInViewToAll(aiBlocked, plan)}
+      onClick={() => void submitInViewToAll(aiBlocked, plan)}
     >
       {!isLocked && <Send aria-hidden />}
       {t('submit.asg', { count })}

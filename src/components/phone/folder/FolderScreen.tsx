@@ -65,6 +65,13 @@ export function FolderScreen({ path, library }: { path: string; library: Library
         <FolderProblem error={folder.error} onRetry={source.error ? source.retry : folder.refetch} />
       )}
       <ReplacedFilesNotice files={listed} />
+      {listed?.length === 0 && folder.contents?.folders.length === 0 && (
+        <p className="p-6 text-center text-muted-foreground">
+          {t('grid.emptyFolder')}
+          <br />
+          {t('grid.emptyFolderHeic')}
+        </p>
+      )}
       {totalCount > 0 && (
         <>
           <div className="flex items-center justify-between px-3 pt-3 pb-2">

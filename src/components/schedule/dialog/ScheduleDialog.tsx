@@ -18,7 +18,7 @@ import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { notify } from '../../../lib/shell/toast';
 import { clearSchedules, createSchedulePlan } from '../../../processing/schedule/actions';
 import { useScheduleRows } from '../../../processing/schedule/rows';
-import { MaybeOnSaleNotice } from '../../submit/SubmitNotices';
+import { MaybeOnSaleNotice } from '../../common/MaybeOnSaleNotice';
 import { Button } from '../../ui/button';
 import { Segmented } from '../../ui/choices';
 import { Dialog } from '../../ui/dialog';

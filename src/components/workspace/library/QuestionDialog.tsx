@@ -15,12 +15,12 @@ export function QuestionDialog(): ReactElement | null {
   if (!asked) return null;
 
   const word = ({ key, values }: Wording) => t(key, values ?? {});
-  const { title, description, confirm, destructive } = asked;
+  const { title, description = [], confirm, destructive } = asked;
   return (
     <ConfirmDialog
       open={question !== null}
       title={word(title)}
-      description={description && word(description)}
+      description={[description].flat().map(word).join('\n\n')}
       confirmLabel={word(confirm)}
       cancelLabel={t('common:button.cancel')}
       variant={destructive ? 'destructive' : 'default'}

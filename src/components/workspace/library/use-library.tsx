@@ -82,7 +82,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   const reveal = useRevealInTree(workspaces, folderTypes.flags);
   const navigation = useNavigation({ history, addRecent: recent.addRecent, reveal });
   const folderMove = useScreenFolderMove(recent, history, reveal);
-  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(isTouchLayout);
+  const { addFolder, dialogs: addFolderDialogs } = useAddFolder(isTouchLayout, navigation);
 
   const search = useAdvancedSearch({ workspaces, folderFlags: folderTypes.flags.data });
   const { searchFor, addFolderToSearch } = useSearchActions(search);
@@ -142,13 +142,17 @@ interface AddFolder {
   dialogs: ReactElement;
 }
 
-/** A new workspace shows in the tree. */
-function useAddFolder(skipNativePicker: boolean): AddFolder {
+/** A new workspace shows in the tree. Where no folder is open, the desktop opens it. */
+function useAddFolder(isTouchLayout: boolean, { navigateToFolder }: Navigation): AddFolder {
   const { settings } = useSettings();
   const { addFolder, browserDialog, scanDialog } = useAddWorkspaceFolder({
-    skipNativePicker,
+    skipNativePicker: isTouchLayout,
     onSuccess: (_path, group = 'default') => {
       showWorkspaceGroup(group, settings.soloMode !== 'false');
+    },
+    // Not before: the thumbnails would take the disk from the scan.
+    onScanClosed: (path) => {
+      if (!isTouchLayout && screen.get().selectedFolder === null) navigateToFolder(path);
     },
   });
   const latest = useLatest(addFolder);

@@ -7,7 +7,7 @@ export interface Wording {
 /** What the screen asks before it goes on. */
 export interface Question {
   title: Wording;
-  description?: Wording;
+  description?: Wording | Wording[];
   confirm: Wording;
   destructive?: boolean;
   onConfirm: () => void;

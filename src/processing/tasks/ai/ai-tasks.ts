@@ -65,8 +65,8 @@ interface Batch {
   lastError: string;
   fileStarts: Map<string, number>;
   durations: number[];
-  /** The rest of its group is not to be tried. */
-  stoppedEarly: boolean;
+  /** Why the rest of its group is not to be tried: the server's code for it, or a text. */
+  stopReason: string | null;
   /** By somebody, on another page. */
   isStopped: boolean;
 }
@@ -143,7 +143,7 @@ function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
     lastError: '',
     fileStarts: new Map(),
     durations: [],
-    stoppedEarly: false,
+    stopReason: null,
     isStopped: false,
   };
 }
@@ -156,7 +156,7 @@ async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal:
   const average = completed > 1 ? `, avg ${formatElapsed(elapsed / completed)}/img` : '';
   const line = `Batch complete (${completed} files) — ${formatElapsed(elapsed)}${average}`;
   const failed = [...batch.failed].filter((path) => !batch.completed.has(path)).length;
-  const allFailed = completed === 0 && failed > 0 && !batch.stoppedEarly && !batch.isStopped;
+  const allFailed = completed === 0 && failed > 0 && !batch.stopReason && !batch.isStopped;
   // The queue may have told of the end a moment before the stream.
   updateTask(
     batch.task.id,
@@ -202,18 +202,17 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
       break;
     case 'preflight_failed': {
       log(`SSE preflight_failed${how} — code=${code}`);
-      showFailure(task, preflightFailureText(code, event.detail, event.error));
-      if (isCoordinatorManaged(task)) batch.stoppedEarly = true;
-      else giveUpRequests(task);
+      const reason = preflightFailureText(code, event.detail, event.error);
+      showFailure(task, reason);
+      if (isCoordinatorManaged(task)) batch.stopReason = reason;
+      else giveUpRequests(task, reason);
       break;
     }
     case 'batch_aborted': {
-      const record = recordOf(task);
-      record.stopReason = event.stopReason ?? 'consecutive-infra-failures';
-      log(`SSE batch_aborted${how} — reason=${record.stopReason}`);
-      batch.stoppedEarly = true;
+      batch.stopReason = event.stopReason ?? 'consecutive-infra-failures';
+      log(`SSE batch_aborted${how} — reason=${batch.stopReason}`);
       recordUnfinished(batch);
-      const isRefused = record.stopReason === 'refused';
+      const isRefused = batch.stopReason === 'refused';
       showFailure(task, isRefused ? readableAiError(batch.lastError) : t('ai:runSummary.headlineStopped'));
       break;
     }
@@ -232,24 +231,24 @@ function failFile(task: ProcessingTask, { currentFile: path, code, error, detail
 
 /** The batch itself has failed, as when none of its servers answers. The rest of its group would fare no better. */
 function failBatch(batch: Batch, error: string): void {
+  batch.stopReason = readableAiError(error);
   recordUnfinished(batch);
-  batch.stoppedEarly = true;
   showFailure(batch.task, error);
 }
 
 /** All requests of pages wait for the model that cannot run, and each further try may take minutes. */
-function giveUpRequests(failed: ProcessingTask): void {
+function giveUpRequests(failed: ProcessingTask, reason: string): void {
   const waits = (other: ProcessingTask) =>
     other.type === 'ai' && other.status === 'queued' && !isCoordinatorManaged(other);
   const waiting = deleteTasks(waits, 'error');
   // A small request has the page's own question tell why, and no more. A retry has none, but always a group.
   if (waiting.length === 0 && !failed.batchGroup) return;
   const tasks = [failed, ...waiting];
-  for (const task of tasks) recordUnprocessed(recordOf(task), fullPathsOf(task));
+  for (const task of tasks) recordUnprocessed(recordOf(task), fullPathsOf(task), reason);
   for (const task of new Map(tasks.map((task) => [groupKeyOf(task), task])).values()) endWithoutBatch(task);
 }
 
-function recordUnfinished({ task, completed }: Batch): void {
+function recordUnfinished({ task, completed, stopReason }: Batch): void {
   const record = recordOf(task);
   const unfinished = fullPathsOf(task).filter((file) => !completed.has(file));
   for (const file of unfinished) {
@@ -257,7 +256,7 @@ function recordUnfinished({ task, completed }: Batch): void {
     // It would count as beyond help, but is what the servers said before they were given up.
     if (failure && !failure.code) failure.isInfra = true;
   }
-  recordUnprocessed(record, unfinished);
+  recordUnprocessed(record, unfinished, stopReason);
 }
 
 function showFailure(task: ProcessingTask, error: string): void {
@@ -300,15 +299,15 @@ function completeFile(batch: Batch, { currentFile: path, result, metadataComplet
 
 /** The last batch of a request sums up all of them. A task without a group is its whole group. */
 function endBatch(batch: Batch): void {
-  const { task, stoppedEarly, total } = batch;
+  const { task, stopReason, total } = batch;
   const key = groupKeyOf(task);
   const isStillToCome = (other: ProcessingTask) =>
     other.type === 'ai' && other.status === 'queued' && groupKeyOf(other) === key;
-  const rest = stoppedEarly ? deleteTasks(isStillToCome, 'error') : [];
+  const rest = stopReason ? deleteTasks(isStillToCome, 'error') : [];
   if (rest.length > 0) {
     // Who is offered the rest is offered the part that has failed, too. A small request has its card alone tell.
     recordUnfinished(batch);
-    recordUnprocessed(recordOf(task), rest.flatMap(fullPathsOf));
+    recordUnprocessed(recordOf(task), rest.flatMap(fullPathsOf), stopReason);
   }
   // The next one may have been started since this one's last event.
   const goesOn = (other: ProcessingTask) =>

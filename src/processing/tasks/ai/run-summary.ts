@@ -21,6 +21,7 @@ export interface AiRunFailures {
   /** By path: a later failure of a file replaces the earlier one. */
   failures: Map<string, AiFailure>;
   unprocessed: Set<string>;
+  /** The server's code for it, or a text. */
   stopReason: string | null;
   options: AiOptions;
 }
@@ -44,7 +45,12 @@ export function recordFailure(record: AiRunFailures, path: string, code?: string
   record.failures.set(path, { path, code, text: text?.slice(0, MAX_TEXT), isInfra: isInfraError(code) });
 }
 
-export function recordUnprocessed(record: AiRunFailures, paths: readonly string[]): void {
+export function recordUnprocessed(
+  record: AiRunFailures,
+  paths: readonly string[],
+  stopReason: string | null,
+): void {
+  record.stopReason = stopReason;
   for (const path of paths) if (!record.failures.has(path)) record.unprocessed.add(path);
 }
 

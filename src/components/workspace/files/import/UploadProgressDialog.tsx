@@ -48,7 +48,7 @@ export function UploadProgressDialog({ files, onClose }: UploadProgressDialogPro
             ))}
           </ul>
         </ScrollArea>
-        {entries.some(({ name }) => /\.hei[cf]$/i.test(name)) && (
+        {entries.some(({ name }) => /\.(hei[cf]|eps|ai|svg)$/i.test(name)) && (
           <p className="text-sm text-muted-foreground">{t('workspace:grid.emptyFolderHeic')}</p>
         )}
       </DialogBody>

@@ -281,10 +281,15 @@ test('a photo that cannot be read holds up none of the others', async () => {
   expect([uploads.length, lost?.error]).toEqual([1, 'network error']);
 });
 
-test('who sends HEIC photos is told that they are not shown', async () => {
-  await pick('a.jpg', 'IMG_1.HEIC');
+test.each([
+  ['IMG_1.HEIC', 1],
+  ['logo.eps', 1],
+  ['b.jpg', 0],
+])('who sends HEIC photos or vector files is told that they are not shown (%s)', async (name, notes) => {
+  await pick('a.jpg', name);
   await page.findByText('Upload complete');
-  page.getByText('HEIC photos are not shown: save them as JPEG first.');
+  const note = 'HEIC photos and vector files are not shown: save them as JPEG first.';
+  expect(page.queryAllByText(note)).toHaveLength(notes);
 });
 
 test('files on this computer are asked about, too', async () => {

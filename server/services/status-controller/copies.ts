@@ -1,0 +1,93 @@
+import { basename, extname } from 'node:path';
+import { TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
+import { UPLOADED_RANK } from '../../../common/agencies/statuses';
+import { splitExtension } from '../../../common/library/file-names';
+import { getMediaType } from '../../../common/library/media-types';
+import { normalizePath } from '../../../common/paths';
+import { prepared } from '../storage/database';
+import { enrichFileStatuses } from './file-status';
+import { getActiveSubmitFileOwners } from './queue/submit-owners';
+
+/*
+ * An agency may close an account for copies. A photo that was exported anew, or a clip beside its muted copy, is another
+ * file here. Likeness decides nothing: whoever submits one is asked.
+ */
+
+/** The same terms as in the indexes. As long as the page asks whether a file is a new one, nobody knows its time. */
+const SHOTS = `(
+  SELECT file_path, substr(date_created, 1, 24) AS second FROM image_metadata WHERE may_be_new = 0
+  UNION ALL SELECT source_path, substr(video_creation_time, 1, 19) FROM thumbnails)`;
+
+/** Midnight stands for a mere date, and so does noon, which many give to their scans. */
+const IS_TIME = /\d[ T](?!(00|12):00:00)\d\d:\d\d:\d\d$/;
+
+/** So many files share only a time that somebody has given them all. */
+const TOO_MANY = 100;
+
+/** By path: the agencies that have, or are just getting, another file of the same capture second and name. */
+export function findCopies(paths: readonly string[]): ReadonlyMap<string, TrackedAgency[]> {
+  const shots = new Map<string, readonly string[]>();
+  const copies = new Map<string, string[]>();
+  for (const path of paths) {
+    const second = secondOf(path);
+    if (second === undefined) continue;
+    if (!shots.has(second)) shots.set(second, takenIn(second));
+    const others = shots.get(second)!.filter((other) => isCopy(path, other, second));
+    if (others.length > 0) copies.set(path, others);
+  }
+  const agenciesOf = readAgencies([...copies.values()].flat());
+  const found = Array.from(copies, ([path, others]) => {
+    const held = new Set(others.flatMap((other) => agenciesOf.get(other) ?? []));
+    return [path, TRACKED_AGENCIES.filter((agency) => held.has(agency))] as const;
+  });
+  return new Map(found.filter(([, agencies]) => agencies.length > 0));
+}
+
+function secondOf(path: string): string | undefined {
+  const sql = `SELECT second FROM ${SHOTS} WHERE file_path = ? AND second IS NOT NULL`;
+  const second = prepared<{ second: string }>(sql).get(path)?.second;
+  return second && IS_TIME.test(second) ? second : undefined;
+}
+
+function takenIn(second: string): string[] {
+  const sql = `SELECT file_path AS path FROM ${SHOTS} WHERE second = ? LIMIT ${TOO_MANY}`;
+  const files = prepared<{ path: string }>(sql).all(second);
+  return files.length < TOO_MANY ? files.map(({ path }) => path) : [];
+}
+
+/** Raw files are marked together with their folder, and no agency has them. */
+function isCopy(path: string, other: string, second: string): boolean {
+  const [type, otherType] = [path, other].map((file) => getMediaType(extname(file)));
+  if (type !== otherType || normalizePath(path) === normalizePath(other)) return false;
+  return haveSameName(path, other, second);
+}
+
+/**
+ * One of them may have an ending, as "-2", " copy" or "-Edit". But behind a time, as in "2024-06-02 14.03.11-2", a number
+ * tells the photos of a burst apart.
+ */
+function haveSameName(path: string, other: string, second: string): boolean {
+  const names = [path, other].map((file) => splitExtension(basename(file)).base.toLowerCase().normalize());
+  const [short, long] = names.sort((one, two) => one.length - two.length) as [string, string];
+  const ending = long.slice(short.length);
+  if (!long.startsWith(short) || /^[\p{L}\d]/u.test(ending)) return false;
+  const endsWithTime = new RegExp(`${second.slice(-5).replace(':', '\\D?')}$`);
+  return !/\d/.test(ending) || !endsWithTime.test(short);
+}
+
+/** What was rejected may go again. */
+function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgency[]> {
+  if (paths.length === 0) return new Map();
+  const onTheirWay = TRACKED_AGENCIES.map((agency) => getActiveSubmitFileOwners(agency));
+  return new Map(
+    Array.from(enrichFileStatuses(paths), ([path, status]) => [
+      path,
+      TRACKED_AGENCIES.filter(
+        (agency, at) =>
+          (status[`${agency}Status`] >= UPLOADED_RANK && status[`${agency}Approval`] !== 'rejected') ||
+          status.processingAgencies?.includes(agency) ||
+          onTheirWay[at]!.has(normalizePath(path)),
+      ),
+    ]),
+  );
+}

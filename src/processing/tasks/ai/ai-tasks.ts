@@ -156,7 +156,7 @@ async function readBatch(batch: Batch, body: ReadableStream<Uint8Array>, signal:
   const average = completed > 1 ? `, avg ${formatElapsed(elapsed / completed)}/img` : '';
   const line = `Batch complete (${completed} files) — ${formatElapsed(elapsed)}${average}`;
   const failed = [...batch.failed].filter((path) => !batch.completed.has(path)).length;
-  const allFailed = completed === 0 && failed > 0 && !batch.stopReason && !batch.isStopped;
+  const allFailed = completed === 0 && failed > 0 && batch.stopReason === null && !batch.isStopped;
   // The queue may have told of the end a moment before the stream.
   updateTask(
     batch.task.id,
@@ -303,7 +303,7 @@ function endBatch(batch: Batch): void {
   const key = groupKeyOf(task);
   const isStillToCome = (other: ProcessingTask) =>
     other.type === 'ai' && other.status === 'queued' && groupKeyOf(other) === key;
-  const rest = stopReason ? deleteTasks(isStillToCome, 'error') : [];
+  const rest = stopReason !== null ? deleteTasks(isStillToCome, 'error') : [];
   if (rest.length > 0) {
     // Who is offered the rest is offered the part that has failed, too. A small request has its card alone tell.
     recordUnfinished(batch);

@@ -3,11 +3,10 @@ import type { CloseDecision } from '../../common/desktop-bridge';
 import { within } from '../../common/within';
 import { flushPendingSettingWrites } from '../lib/client/pending-writes';
 import { desktopApi } from '../lib/shell/desktop';
+import { countErrors } from '../lib/shell/toast';
 import { createStore, useField } from '../lib/view/store';
 import { type ActiveWork, activeWork } from './active-work';
-import { countFailedRuns } from './runs/run-end';
 import { syncQueue } from './tasks/queue-sync';
-import { runOutcomeKind } from './tasks/task-status';
 import { allTasks, taskStore } from './tasks/task-store';
 
 /* Closing the window while work runs. */
@@ -62,7 +61,7 @@ export function closeWhenDone(): void {
   closing.set({ question: null, closePending: true, drainTotal });
 }
 
-/** Stops nothing: the end of the program ends the runs, and the next start offers to go on with all that was left. */
+/** Stops nothing: the end of the program ends the runs, and the next start offers to go on with its jobs. */
 export async function closeNow(): Promise<void> {
   closing.set(OPEN);
   await within(LAST_WORDS_MS, flushPendingSettingWrites());
@@ -89,9 +88,9 @@ async function quitIfDrained(): Promise<void> {
 /** What only this window tells. Single files that were refused stand in the history, or in the summary of the AI. */
 function failures(): unknown[] {
   const broken = allTasks().filter(({ type, status, runCounts }) => {
-    if (!runCounts?.failed) return status === 'error';
-    return type !== 'ai' && status !== 'stopped' && runOutcomeKind(runCounts) === 'failure';
+    if (type !== 'ai' && status !== 'stopped' && runCounts?.succeeded === 0) return true;
+    return status === 'error' && !runCounts?.failed;
   });
   const { redoable = [], contentErrors = [] } = taskStore.get().aiRunSummary ?? {};
-  return [...broken.map(({ id }) => id), ...redoable, ...contentErrors, countFailedRuns()];
+  return [...broken.map(({ id }) => id), ...redoable, ...contentErrors, countErrors()];
 }

@@ -15,6 +15,7 @@ import {
   type PendingGate,
   usePendingGate,
 } from '../../processing/submit/gates';
+import { agencyDisplayName } from '../../processing/tasks/agency/run-messages';
 import { keyInLayout } from '../common/layout-text';
 import { Button, type ButtonVariant } from '../ui/button';
 import { Dialog, DialogBody, DialogFooter } from '../ui/dialog';
@@ -154,7 +155,7 @@ function LeaveOutDialog({ question }: ListProps): ReactElement {
   const { t } = useTranslation('submission');
   const { gate, paths, settle } = question;
   const agenciesOf = gate === 'copies' ? question.agenciesOf : undefined;
-  const names = (path: string) => agenciesOf?.get(path)?.map((agency) => t(AGENCY_LABEL_KEYS[agency]));
+  const names = (path: string) => agenciesOf?.get(path)?.map(agencyDisplayName);
   const answers: GateAnswer[] = [
     { key: 'submitAll', onClick: () => settle([]) },
     { key: 'skipAndSubmit', variant: 'primary', onClick: () => settle(paths) },

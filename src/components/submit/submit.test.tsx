@@ -313,7 +313,7 @@ it('asks once about the copies of what agencies have, and only these go without 
   const skipped = toAll();
   await screen.findByText('⚠ 2 files may be copies of what you have submitted');
   const rows = screen.getAllByRole('listitem').map(({ textContent }) => textContent);
-  expect(rows).toEqual(['a-2.jpgAdobe Stock', 'muted.mp4Adobe Stock, ShutterStock, Getty / iStock']);
+  expect(rows).toEqual(['a-2.jpgAdobe Stock', 'muted.mp4Adobe Stock, Shutterstock, Getty / iStock']);
   await press('Skip & submit rest');
   expect(await skipped).toBe(true);
   expect(listened).toEqual([['/p/new.jpg', '/p/a-2.jpg']]);

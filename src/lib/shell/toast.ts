@@ -2,9 +2,16 @@ import { type ExternalToast, toast } from 'sonner';
 
 type ToastKind = 'error' | 'success' | 'info' | 'warning';
 
+let errors = 0;
+
+/** What only this window tells since the page was opened. */
+export const countErrors = () => errors;
+export const noteError = () => void errors++;
+
 /** The one way to show a toast. A message that is still on screen is refreshed, not stacked. */
 export const notify = {
   error(text: string, options?: ExternalToast): void {
+    noteError();
     show('error', text, options);
     playErrorBeep();
   },

@@ -40,19 +40,12 @@ export function summarizeRunEnd({ runError, result, noResultMessage, stopped = f
   };
 }
 
-let failures = 0;
-
-/** Uploads that have failed as a whole since the page was opened, and submissions that no run came of. */
-export const countFailedRuns = () => failures;
-export const noteFailedRun = () => void failures++;
-
 /** `receiver` is the agency, or the id of the user's own server. */
 export function showRunToast(receiver: string, { toast }: RunEnd): void {
   const lasting = { id: toastId(receiver), duration: Number.POSITIVE_INFINITY };
   if (toast) notify.error(toast.text, toast.sticky ? lasting : undefined);
   // A run that was started on another page has cleared nothing here.
   else clearRunToast(receiver);
-  if (toast) noteFailedRun();
 }
 
 /** What is said of the last run would be taken for word of the new one. */

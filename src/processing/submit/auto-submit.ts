@@ -65,7 +65,7 @@ export const useAutoSubmitMarks = () => useField(state, 'config');
 
 interface AutoSubmitStatus {
   running: boolean;
-  /** Minutes, counted from the last submission. Null for a folder that only inherits its mark. */
+  /** Minutes, counted from the last submission. Null where nothing is sent by itself. */
   countdown: number | null;
   isSubmitting: boolean;
 }

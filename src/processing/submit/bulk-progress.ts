@@ -4,10 +4,9 @@ import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { JobCoverage } from '../../../common/jobs/jobs';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import type { JobPostResult } from '../../lib/jobs/jobs';
-import { notify } from '../../lib/shell/toast';
+import { noteError, notify } from '../../lib/shell/toast';
 import type { Translate } from '../../lib/text/i18n';
 import { createStore } from '../../lib/view/store';
-import { noteFailedRun } from '../runs/run-end';
 import type { JobExecutor } from './job-request';
 
 /* The wait for the server to take a submission, and what is left to say when it does not. */
@@ -73,7 +72,7 @@ export const bulkSubmit = {
     // Also when a newer submission has begun: nothing else would tell that these files stay at home.
     const errors = results.flatMap((result) => ('jobId' in result ? [] : [result.error]));
     if (errors.length > 0) {
-      noteFailedRun();
+      noteError();
       state.set({ errorBanner: errors.find(Boolean) ?? '', timeoutBanner: false });
     }
     return results;

@@ -44,7 +44,7 @@ type Answer = readonly string[] | 'skip' | null;
 
 export type PendingGate<Found extends Finding = Finding> = Found & {
   id: number;
-  /** All that were checked. */
+  /** All that were checked. The question about copies needs none. */
   files: readonly GateFile[];
   settle: (answer: Answer) => void;
 };

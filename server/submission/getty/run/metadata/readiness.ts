@@ -59,7 +59,7 @@ function errorsOf({ errors }: GettyContribution): string[] {
 }
 
 export const NO_COUNTRY = "country_of_shoot can't be blank";
-const COUNTRY_ADVICE = `${NO_COUNTRY} (enter a Country for it, or a Default Country in Settings → General)`;
+const COUNTRY_HINT = `${NO_COUNTRY} (enter a Country for it, or a Default Country in Settings → General)`;
 
 /** By path, for the user to read beside the file that did not go. */
 export function missingFields(
@@ -69,7 +69,7 @@ export function missingFields(
   return new Map(
     rows.filter(hasErrors).flatMap((row) => {
       const entry = entryNamed(chunk, row.file_name ?? '');
-      const errors = errorsOf(row).join(', ').replace(NO_COUNTRY, COUNTRY_ADVICE);
+      const errors = errorsOf(row).join(', ').replace(NO_COUNTRY, COUNTRY_HINT);
       return entry ? [[entry.absPath, errors] as const] : [];
     }),
   );

@@ -49,7 +49,12 @@ export function wireJobCoordinator(): void {
   setSubmitSlotWaitProvider(submitSlotWaitReason);
   // A run that was released by force may settle much later; only then can the step behind it start.
   setSubmitSlotReleasedHook(tick);
-  setBatchEndedHook(tick);
+  setBatchEndedHook(() => {
+    // Each photo of a page may be followed by another one.
+    clearTimeout(pageTurn);
+    pageTurn = undefined;
+    tick();
+  });
   setLostTextsHook(settleLostTexts);
 }
 

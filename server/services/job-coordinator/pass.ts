@@ -132,7 +132,7 @@ export function promotePendingSteps(): void {
 function startNext(type: TaskType): void {
   if (hasRunning(type) || (type === 'ai' && textsAskedAbout().size > 0)) return;
   if (isBusy(type)) {
-    debugLog('jobs', `tick: ${type} pipeline still tearing down, promotion deferred`);
+    debugLog('jobs', `tick: ${type} is taken, promotion deferred`);
     return;
   }
   const refusal = takePortalRefusal(type);

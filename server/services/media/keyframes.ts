@@ -3,10 +3,11 @@ import { tmpdir } from 'node:os';
 import { withDraft } from '../../lib/drafts';
 import { debugLog } from '../../lib/logger/debug-log';
 import { FFMPEG_BIN, ffmpegSlots, spawnForBytes, videoInput } from './ffmpeg';
+import { isWhite } from './picture';
 import { probeVideoInfo } from './video-probe';
 
-/** White smoke on a transparent ground would be a white picture, for JPEG knows no transparency. */
-const ON_GREY = 'split[a][b];[a]drawbox=t=fill:color=gray:replace=1[c];[c][b]overlay=format=auto';
+/** A frame of white smoke on a transparent ground is all white, for JPEG knows no transparency. */
+const ON_GREY = ',split[a][b];[a]drawbox=t=fill:color=gray:replace=1[c];[c][b]overlay=format=auto';
 
 /**
  * Saves one frame as a JPEG that fits into a square of `size` pixels. A negative seek means the very first
@@ -21,13 +22,16 @@ export async function extractFrame(
 ): Promise<void> {
   const picture = await ffmpegSlots.run(videoPath, async () => {
     signal?.throwIfAborted();
-    return spawnForBytes(FFMPEG_BIN, [
-      ...['-threads', '1'],
-      ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
-      ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
-      ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease,${ON_GREY}`],
-      ...['-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2pipe', '-'],
-    ]);
+    const take = (ground = '') =>
+      spawnForBytes(FFMPEG_BIN, [
+        ...['-threads', '1'],
+        ...(seekSeconds >= 0 ? ['-ss', String(Number(seekSeconds.toFixed(6)))] : []),
+        ...[...videoInput(videoPath), '-map', '0:v:0', '-frames:v', '1'],
+        ...['-vf', `scale=${size}:${size}:force_original_aspect_ratio=decrease${ground}`],
+        ...['-q:v', '4', '-c:v', 'mjpeg', '-f', 'image2pipe', '-'],
+      ]);
+    const frame = await take();
+    return frame.length > 0 && (await isWhite(frame)) ? take(ON_GREY) : frame;
   });
   // A position behind the last frame is no failure to FFmpeg.
   if (picture.length === 0) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);

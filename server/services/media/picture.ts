@@ -140,7 +140,12 @@ async function shrink({ input, orientation }: Source, maxSide: number, jpeg: Jpe
   const drawOn = (background: string) => small.clone().flatten({ background }).toBuffer();
   const { hasAlpha } = await picture.metadata();
   const onWhite = await drawOn('white');
-  if (!hasAlpha) return onWhite;
-  const { channels } = await sharp(onWhite).stats();
-  return channels.every(({ min }) => min >= FAINT) ? drawOn('grey') : onWhite;
+  return hasAlpha && (await isWhite(onWhite)) ? drawOn('grey') : onWhite;
+}
+
+/** Whether nothing can be seen in it. */
+export async function isWhite(jpeg: Buffer): Promise<boolean> {
+  const sharp = await loadSharp();
+  const { channels } = await sharp(jpeg).stats();
+  return channels.every(({ min }) => min >= FAINT);
 }

@@ -28,7 +28,7 @@ function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
           <div className="truncate font-medium" title={file.name}>
             {file.name}
           </div>
-          <div className="text-sm break-all text-muted-foreground select-text">{file.path}</div>
+          <div className="text-sm wrap-anywhere text-muted-foreground select-text">{file.path}</div>
         </div>
       </div>
       <Separator />

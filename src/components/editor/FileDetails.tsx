@@ -47,7 +47,7 @@ function InfoRow({ label, value }: { label: string; value: string }): ReactEleme
   return (
     <>
       <dt className="text-muted-foreground">{label}</dt>
-      <dd className="min-w-0 break-all tabular-nums select-text">{value}</dd>
+      <dd className="min-w-0 wrap-anywhere tabular-nums select-text">{value}</dd>
     </>
   );
 }

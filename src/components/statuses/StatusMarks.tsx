@@ -95,7 +95,7 @@ export function useStatusMarkActions(): {
       }
     : {
         title: t('contextMenu.markAsSubmitted') + ('files' in scope ? '' : ` ${suffix}`),
-        description: t('contextMenu.markAsSubmittedHint'),
+        description: `${t(AGENCY_LABEL_KEYS[agency])}: ${t('contextMenu.markAsSubmittedHint')}`,
       };
   const dialog = (
     <ConfirmDialog

@@ -54,7 +54,7 @@ function PropertyRow({ label, children }: { label: string; children: ReactNode }
   return (
     <>
       <dt className="text-muted-foreground">{label}</dt>
-      <dd className="min-w-0 select-text break-all">{children}</dd>
+      <dd className="min-w-0 select-text wrap-anywhere">{children}</dd>
     </>
   );
 }

@@ -16,7 +16,7 @@ import {
   getStepsForJob,
   subscribeToStepEvents,
 } from '../../server/services/job-coordinator';
-import { queueFileDelete } from '../../server/services/library/watch/file-changes';
+import { queueFileAdd, queueFileDelete } from '../../server/services/library/watch/file-changes';
 import { getExifTool } from '../../server/services/media/exiftool-client';
 import { readMetadataGroup } from '../../server/services/metadata/embedded/embedded-import';
 import { patchMetadata } from '../../server/services/metadata/metadata-edits';
@@ -657,6 +657,19 @@ test.each(['Rome', 'Trip'])(
     await moving;
   },
 );
+
+test('a photo whose folder another program renames while it is in hand gets its texts there', async () => {
+  makeFolder('Trip');
+  const [photo] = photos('Trip/a.jpg') as [string];
+  const { reply } = model.state;
+  model.state.reply = () => {
+    if (existsSync(photo)) renameSync(at('Trip'), at('Rome'));
+    queueFileAdd(at('Rome', 'a.jpg'));
+    return reply as string;
+  };
+  expect(story(await runBatch([photo])).at(-2)).toBe('completed a.jpg 1');
+  expect(titleOf(at('Rome', 'a.jpg'))).toBe(TITLE);
+});
 
 test.each([1, 2])('texts that are to stay do so in a second try, too, on %i server(s)', async (servers) => {
   const second = await startModelServer();

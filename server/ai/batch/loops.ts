@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { pollUntil } from '../../lib/waits';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import { isHeld } from '../../services/sources/index-gate';
 import { describeAsRequested, type WantedTexts } from '../../services/status-controller/queue/text-requests';
 import { FILE_LEFT_TEXT, isPlaceOfDeleted, placeNow } from '../../services/storage/moved-files';
@@ -93,6 +94,9 @@ async function recognizeInTurn(
       if (placeNow(BATCH_HOLDER, filePath) !== place || (isMoving && !isHeld(place))) return 'retry';
       if (loss) throw new Error(loss);
       if ((await isThere(place)) === false) {
+        // Another program may have renamed its folder.
+        await followAtOnce([place], [place]);
+        if (placeNow(BATCH_HOLDER, filePath) !== place) return 'retry';
         tally.completed += 1;
         tally.tell('error', filePath, { error: FILE_LEFT_TEXT, code: 'file-left' });
         return 'next';

@@ -11,6 +11,7 @@ import { clientSignal } from '../../lib/http/client-signal';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { jsonInTurns } from '../../lib/turns/in-turns';
+import { meetFiles } from '../../services/library/watch/backfill';
 import { RESULT_ENRICHMENT_CAP, searchEnrich, searchList } from '../../services/search/advanced-search';
 
 export const advancedSearchRoutes = new Router({ prefix: '/api/search' });
@@ -22,14 +23,17 @@ advancedSearchRoutes.post('/list', async (ctx) => {
 
 /** The page shows the English sentences of these refusals as they are. */
 advancedSearchRoutes.post('/enrich', async (ctx) => {
-  const { paths } = bodyOf(ctx);
+  const { paths, toSubmit } = bodyOf(ctx);
   if (!Array.isArray(paths)) return refuse(ctx, 'paths must be an array of strings');
   const texts = textListOf(paths);
   if (!texts) return refuse(ctx, 'paths must contain only strings');
   if (texts.length > RESULT_ENRICHMENT_CAP) {
     return refuse(ctx, `paths exceeds RESULT_ENRICHMENT_CAP (${RESULT_ENRICHMENT_CAP})`);
   }
-  await answer(ctx, await searchEnrich(texts, clientSignal(ctx)));
+  const signal = clientSignal(ctx);
+  // Else nobody could tell which of them are copies, or lack texts.
+  if (toSubmit === true) await meetFiles(texts, signal);
+  await answer(ctx, await searchEnrich(texts, signal));
 });
 
 /** A value that does not fit counts as left out; nothing is refused. */

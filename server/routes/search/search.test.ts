@@ -1,13 +1,18 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Koa from 'koa';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SearchedFile } from '../../../common/library/search';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
+import { lookAtClips, registerFiles } from '../../services/library/watch/backfill';
+import { FFMPEG_BIN, spawnPromise } from '../../services/media/ffmpeg';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
+import { setStatus } from '../../services/status-controller';
 import { closeDatabase, getDb } from '../../services/storage/database';
 import { advancedSearchRoutes } from './advanced-search';
 import { searchExistenceRoutes, searchRoutes } from './search';
@@ -56,6 +61,29 @@ test.each<[object, number]>([
 ])('lists %j: %i files', async (body, total) => {
   const answer = await call('/list', body);
   expect([answer.status, answer.body.total, answer.body.paths.length]).toEqual([200, total, total]);
+});
+
+test('a press finds what is a copy, or lacks texts, also among files that nobody has looked at yet', async () => {
+  const sold = ['1.jpg', '1.mp4'].map((name) => join(folder, name));
+  const copies = ['1-2.jpg', '1-2.mp4'].map((name) => join(folder, name));
+  const picture = sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } });
+  await picture.withExif({ IFD2: { DateTimeOriginal: '2024:06:02 12:03:11' } }).toFile(sold[0]!);
+  const time = ['-metadata', 'creation_time=2024-06-02T10:03:11Z'];
+  await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'color=s=64x36:d=1', ...time, sold[1]!]);
+  sold.forEach((path, at) => {
+    copyFileSync(path, copies[at]!);
+  });
+  await registerFiles(sold);
+  await lookAtClips(sold);
+  setStatus('adobe', sold, 'submitted');
+
+  const ask = async (toSubmit?: boolean) => {
+    const { enriched } = (await call('/enrich', { paths: copies, toSubmit })).body;
+    return enriched.map(({ copyAt, metadataComplete }: SearchedFile) => [copyAt, metadataComplete]);
+  };
+  // Whoever scrolls waits for no file.
+  expect(await ask()).toEqual(Array(2).fill([undefined, null]));
+  expect(await ask(true)).toEqual(Array(2).fill([['adobe'], false]));
 });
 
 test('a long answer comes whole', async () => {

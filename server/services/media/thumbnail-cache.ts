@@ -21,6 +21,7 @@ export interface CacheEntry {
   key: string;
   /** Of the source, in milliseconds, read before the thumbnail was made. */
   sourceMtime: number;
+  /** Empty when nobody has made one: then the one that this source may have stays. */
   thumbPath: string;
   video?: VideoInfo;
 }
@@ -131,7 +132,8 @@ function writeEntries(entries: readonly CacheEntry[]): void {
     for (const { key, sourceMtime, thumbPath, video = {} } of entries) {
       noteClipFacts(key, video);
       const { duration, width, height, codec, fps, bitrate, creationTime } = video;
-      write.run(key, sourceMtime, thumbPath, duration, width, height, codec, fps, bitrate, creationTime);
+      const picture = thumbPath || findThumbnailOf(key, sourceMtime) || '';
+      write.run(key, sourceMtime, picture, duration, width, height, codec, fps, bitrate, creationTime);
     }
   })();
 }

@@ -32,6 +32,7 @@ import {
   findOfflineThumbnailSync,
   generateThumbnail,
   generateVideoThumbnail,
+  learnVideoInfo,
   MAX_CONCURRENT,
   renameThumbnailSource,
 } from './thumbnails';
@@ -209,8 +210,12 @@ describe('videos', () => {
     const { mtimeMs: modifiedTime } = statSync(clip);
     expect(batchGetVideoInfo([`${clip}::512`])).toEqual(new Map([[`${clip}::512`, { modifiedTime }]]));
 
+    // A press has asked for its facts before, and another one does while the grid fills.
+    await learnVideoInfo([clip], new AbortController().signal);
     const tile = await generateVideoThumbnail(clip);
     expect(await isPlaceholder(tile)).toBe(false);
+    await learnVideoInfo([clip], new AbortController().signal);
+    expect(await findCachedThumbnail(clip)).toBe(tile);
     const facts = {
       modifiedTime,
       duration: 1,

@@ -77,6 +77,22 @@ export function generateVideoThumbnail(
   });
 }
 
+const probes = createDriveSlots(8);
+
+/**
+ * Finds out the length and time of clips for somebody who waits: the pictures that these come with otherwise take far
+ * longer. Never fails.
+ */
+export async function learnVideoInfo(videoPaths: readonly string[], signal: AbortSignal): Promise<void> {
+  const learn = async (path: string) => {
+    if (signal.aborted) return;
+    const sourceMtime = (await stat(path)).mtimeMs;
+    const video = await readVideoInfo(path);
+    if (video.duration) await saveCacheEntry({ key: path, sourceMtime, thumbPath: '', video });
+  };
+  await Promise.allSettled(videoPaths.map((path) => probes.run(path, () => learn(path))));
+}
+
 interface ThumbnailSource {
   path: string;
   mediaType: MediaType;

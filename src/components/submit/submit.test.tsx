@@ -309,6 +309,12 @@ it('asks once about the copies of what agencies have, and only these go without 
     ready('muted.mp4', { copyAt: ['adobe', 'shutterstock', 'getty'] }),
     ready('new.jpg'),
   ];
+  // Their folder has just been opened.
+  routes['POST /api/search/enrich'] = ({ paths, toSubmit }) => ({
+    enriched: files.flatMap((file) =>
+      (paths as string[]).includes(file.path) ? { ...file, copyAt: toSubmit ? file.copyAt : undefined } : [],
+    ),
+  });
   const toAll = () => submitToAll({ files, aiBlocked: false });
   const skipped = toAll();
   await screen.findByText('⚠ 2 files may be copies of what you have submitted');

@@ -12,13 +12,16 @@ import { leftFileIn, numbersOf } from './numbers';
  * button is pressed makes its file look incomplete, and the AI would write over it. Those that have left since they
  * were chosen are missing; the user has been told.
  */
-export async function filesAsStored(files: readonly EnrichedFile[]): Promise<readonly EnrichedFile[]> {
+export async function filesAsStored(
+  files: readonly EnrichedFile[],
+  { toSubmit = false } = {},
+): Promise<readonly EnrichedFile[]> {
   await flushPendingSettingWrites();
   if (files.length === 0) return files;
   try {
     const { enriched } = await fetchHitRecords(
       files.map(({ path }) => path),
-      numbersOf(files),
+      { numbers: numbersOf(files), toSubmit },
     );
     const stored = new Map(enriched.map((record) => [record.path, record]));
     return files.flatMap((file) => {

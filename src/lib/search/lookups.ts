@@ -6,12 +6,15 @@ export function quickSearch(query: string, signal: AbortSignal): Promise<{ resul
   return fetchJson(`/api/search?q=${encodeURIComponent(query)}`, { signal });
 }
 
-/** The full records of hits, in the order of the paths. With numbers, those that have left their path are missing. */
+/**
+ * The full records of hits, in the order of the paths. With numbers, those that have left their path are missing.
+ * What is to be submitted is read first, if the server does not know it yet.
+ */
 export function fetchHitRecords(
   paths: readonly string[],
-  numbers?: FileNumbers,
+  { numbers, toSubmit }: { numbers?: FileNumbers; toSubmit?: boolean } = {},
 ): Promise<SearchEnrichResponse> {
-  return fetchJson('/api/search/enrich', { method: 'POST', body: { paths, numbers } });
+  return fetchJson('/api/search/enrich', { method: 'POST', body: { paths, numbers, toSubmit } });
 }
 
 interface Existence {

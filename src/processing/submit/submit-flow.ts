@@ -45,7 +45,7 @@ export interface SubmitRequest {
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
   const hasWork = await runLocked(agency, async () => {
-    const chosen = await filesAsStored(request.files);
+    const chosen = await filesAsStored(request.files, { toSubmit: true });
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
     if (files?.length === 0) notify.info(i18next.t('operate:submit.asgNothingSent'));

@@ -46,7 +46,7 @@ export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
   const hasWork = await runLocked('asg', async () => {
     const before = await readSubmitSettings();
     if (!before) return false;
-    const request = { ...pressed, files: await filesAsStored(pressed.files) };
+    const request = { ...pressed, files: await filesAsStored(pressed.files, { toSubmit: true }) };
     const plan = resolveAsgTargets(request, before);
     if (plan.targets.length === 0) return tellNothingSent(plan, 'every agency skipped');
     for (const { agency } of plan.targets)

@@ -1,8 +1,14 @@
+import { extname } from 'node:path';
 import { groupBy } from '../../../../common/group-by';
+import { getMediaType } from '../../../../common/library/media-types';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
-import { batchGenerateThumbnails } from '../../media/thumbnails';
-import { readMetadataGroup } from '../../metadata/embedded/embedded-import';
+import { inTurns } from '../../../lib/turns/in-turns';
+import { within } from '../../../lib/waits';
+import { batchGetVideoInfo } from '../../media/stored-video-info';
+import { batchGenerateThumbnails, learnVideoInfo } from '../../media/thumbnails';
+import { readIntoIndex, readMetadataGroup } from '../../metadata/embedded/embedded-import';
+import { batchGetEditableMetadata } from '../../metadata/metadata-index';
 import { createDriveSlots, driveOf } from '../../sources/drive-slots';
 import { isVideoFile, scanFolderRecursive } from '../../sources/scanner';
 
@@ -46,6 +52,30 @@ export async function lookAtClips(paths: readonly string[]): Promise<void> {
   for (const path of paths.filter(isVideoFile)) {
     await batchGenerateThumbnails([{ path, mediaType: 'video' }]);
   }
+}
+
+/** Long enough for hundreds of clips on a slow drive: whoever submits them waits for their lengths in any case. */
+const LONGEST_WAIT_MS = 120_000;
+
+/**
+ * Lets the index meet these files, and learn when they were taken, for somebody who is about to submit them: their
+ * folder may have been opened a moment ago. What takes too long stays unknown.
+ */
+export async function meetFiles(paths: readonly string[], signal: AbortSignal): Promise<void> {
+  const unread: string[] = [];
+  const clips: string[] = [];
+  for await (const slice of inTurns(paths)) {
+    const known = batchGetEditableMetadata(slice);
+    const facts = batchGetVideoInfo(slice.filter(isVideoFile));
+    slice.forEach((path, at) => {
+      // No agency takes raw files.
+      if (!known[at] && getMediaType(extname(path)) !== 'raw') unread.push(path);
+      if (isVideoFile(path) && !facts.get(path)?.duration) clips.push(path);
+    });
+  }
+  const over = new AbortController();
+  const learning = Promise.allSettled([readIntoIndex(unread), learnVideoInfo(clips, over.signal)]);
+  await within(LONGEST_WAIT_MS, learning, signal).finally(() => over.abort());
 }
 
 /**

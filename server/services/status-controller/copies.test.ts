@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
+import { purgeOrphanedRecords } from '../library/records/orphans';
+import { deleteFileRecordsFromDb } from '../library/records/rekey-file';
 import { closeDatabase } from '../storage/database';
 import { findCopies } from './copies';
 import { addTask, removeTask } from './queue/processing-queue';
@@ -103,4 +105,34 @@ test('an agency that has rejected the other one does not count, and one that is 
   `);
   expect(agenciesWithCopyOf(path)).toEqual(['adobe', 'shutterstock', 'getty']);
   removeTask(id);
+});
+
+test('what is deleted here is still at its agencies, whatever comes to its path', () => {
+  const [photo, clip, replaced] = ['/p/1.jpg', '/p/1.mp4', '/p/2.mp4'] as const;
+  const add = () => {
+    addPhoto(photo);
+    for (const path of [clip, replaced]) addClip(path, '2024-06-02T10:03:11Z');
+  };
+  add();
+  submit(photo, 'adobe', 'A1');
+  for (const path of [photo, clip, replaced]) submit(path, 'getty');
+  // Another program has put a new clip there, so its time is not that of the one at the agency.
+  db.prepare('UPDATE image_metadata SET may_be_new = 1 WHERE file_path = ?').run(replaced);
+  for (const path of [photo, clip, replaced]) deleteFileRecordsFromDb(path);
+  add();
+  const again = addPhoto('/new/1-2.jpg');
+  const found = () => Object.fromEntries(findCopies([photo, clip, replaced, again]));
+  expect(found()).toEqual({ [photo]: ['adobe', 'getty'], [again]: ['adobe', 'getty'], [clip]: ['getty'] });
+  db.exec("INSERT INTO adobe_approval (file_id, status) VALUES ('A1', 'rejected')");
+  expect(found()).toEqual({ [photo]: ['getty'], [again]: ['getty'], [clip]: ['getty'] });
+});
+
+test('what has moved while nobody watched is still known when its old records have been tidied away', () => {
+  submit(addPhoto('/old/1.jpg'), 'getty');
+  submit(addPhoto('/other/2.jpg'), 'adobe');
+  const moved = [addPhoto('/new/1.jpg'), addPhoto('/new/2.jpg')];
+  const before = findCopies(moved);
+  purgeOrphanedRecords(['/old'], ['/other/2.jpg']);
+  expect([...before.values()]).toEqual([['getty'], ['adobe']]);
+  expect(findCopies(moved)).toEqual(before);
 });

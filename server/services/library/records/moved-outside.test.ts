@@ -20,6 +20,7 @@ import { emptyMetadata, readMetadata, readMetadataGroup } from '../../metadata/e
 import { getEditableMetadata, saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { commitBatch } from '../../status-controller';
+import { findCopies } from '../../status-controller/copies';
 import { addTask, getTask } from '../../status-controller/queue/processing-queue';
 import { recordDestinationUploads, sentUnderName } from '../../status-controller/upload-records';
 import { closeDatabase, getDb } from '../../storage/database';
@@ -322,6 +323,8 @@ test.each<Exports>([
     expect(
       Object.fromEntries(back.map((path) => [basename(path), getEditableMetadata(path)?.description])),
     ).toEqual(expected);
+    // Nobody is asked whether it is a copy of itself.
+    expect([...findCopies(back)]).toEqual([]);
     for (const path of back) {
       const { height } = await sharp(path).metadata();
       expect(getEditableMetadata(path, statSync(path).mtimeMs)).toMatchObject({ height, ...ENTERED });

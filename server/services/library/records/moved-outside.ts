@@ -150,7 +150,7 @@ export async function findNamesakes(
   return found;
 }
 
-export function isAlike(file: StoredFile, other: Namesake): boolean {
+export function isAlike(file: StoredFile, other: Pick<Stats, 'size' | 'mtimeMs'>): boolean {
   return other.size === file.size && Math.abs(other.mtimeMs - file.mtimeMs) <= TIMES_DIFFER_MS;
 }
 

@@ -11,7 +11,9 @@ import { markReportStale } from '../../reports/daily-report';
 import { findAwayFolders } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
-import { getDb } from '../../storage/database';
+import { keepSubmissionsOfDeleted } from '../../status-controller/copies';
+import { getDb, prepared } from '../../storage/database';
+import { folderBounds, UNDER_FOLDER } from '../../storage/stored-paths';
 import { deleteFileRows, deleteFolderRows, type FileRows, orphanTables, readFileRows } from './orphan-rows';
 import { QUEUE_TABLE } from './path-tables';
 import { type ExistenceCache, lookAtFolders } from './seen-folders';
@@ -48,6 +50,13 @@ export function purgeOrphanedRecords(
 ): OrphanPurgeResult {
   const deleted: Record<string, number> = {};
   getDb().transaction(() => {
+    // Some have only moved while nobody watched, and would be sent again as new ones.
+    for (const place of [...folders, ...individualFiles].filter(Boolean)) {
+      const files = prepared<{ path: string; number: number }>(
+        `SELECT file_path AS path, rowid AS number FROM image_metadata WHERE file_path = @place OR ${UNDER_FOLDER}`,
+      ).all({ place, ...folderBounds(place) });
+      for (const { path, number } of files) keepSubmissionsOfDeleted(path, number);
+    }
     for (const table of orphanTables()) {
       let count = 0;
       for (const folder of folders) count += deleteFolderRows(table, folder);

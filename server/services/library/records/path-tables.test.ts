@@ -32,6 +32,7 @@ const STAYING = {
   ],
   'what the portal calls it': ['getty_approval.file_name'],
   'shown while the step runs': ['job_steps.current_file'],
+  'of deleted files': ['deleted_submissions.file_path'],
   'read by no one': ['submission_status_old.file_path'],
 };
 

@@ -6,6 +6,7 @@ import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
 import { markReportStale } from '../../reports/daily-report';
 import { sourceKey } from '../../sources/workspaces';
+import { keepSubmissionsOfDeleted } from '../../status-controller/copies';
 import { keepUploadsOfDeleted } from '../../status-controller/upload-records';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
@@ -94,6 +95,7 @@ function deleteRows(filePath: string, hasCaseTwin: boolean): string | undefined 
   if (known) rememberDeletion(filePath, known.number);
   if (!hasCaseTwin) {
     keepUploadsOfDeleted(filePath, known?.number);
+    if (known) keepSubmissionsOfDeleted(filePath, known.number);
     deleteThumbnails(`source_path = @filePath OR (${LARGE_THUMBNAILS})`, { filePath });
     for (const { name, column } of FILE_PATH_TABLES) {
       // Its marks were counted.

@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 79 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 79 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 79 });
+    const versions = Array.from({ length: 80 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 80 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 80 });
   });
 
   test.each([

@@ -77,6 +77,7 @@ import { migration076 } from './076-history-path-indexes';
 import { migration077 } from './077-replaced-files';
 import { migration078 } from './078-dates-with-offset';
 import { migration079 } from './079-capture-seconds';
+import { migration080 } from './080-deleted-submissions';
 
 /**
  * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
@@ -161,4 +162,5 @@ export const allMigrations: readonly Migration[] = [
   migration077,
   migration078,
   migration079,
+  migration080,
 ];

@@ -63,7 +63,8 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
         <GuardedButton
           variant="primary"
           className={look}
-          disabled={isBlocked || isLocked || count === 0}
+          busy={isLocked}
+          disabled={isBlocked || count === 0}
           onClick={() => void requestAgencySubmit(agency, t(AGENCY_LABEL_KEYS[agency]))}
         >
           ↑ {label()}

@@ -54,8 +54,8 @@ export async function lookAtClips(paths: readonly string[]): Promise<void> {
   }
 }
 
-/** Long enough for hundreds of clips on a slow drive: whoever submits them waits for their lengths in any case. */
-const LONGEST_WAIT_MS = 120_000;
+/** Long enough for hundreds of clips, and over before the button that was pressed is free again. */
+const LONGEST_WAIT_MS = 45_000;
 
 /**
  * Lets the index meet these files, and learn when they were taken, for somebody who is about to submit them: their
@@ -74,7 +74,10 @@ export async function meetFiles(paths: readonly string[], signal: AbortSignal): 
     });
   }
   const over = new AbortController();
-  const learning = Promise.allSettled([readIntoIndex(unread), learnVideoInfo(clips, over.signal)]);
+  const learning = Promise.allSettled([
+    readIntoIndex(unread, over.signal),
+    learnVideoInfo(clips, over.signal),
+  ]);
   await within(LONGEST_WAIT_MS, learning, signal).finally(() => over.abort());
 }
 

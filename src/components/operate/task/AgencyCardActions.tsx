@@ -32,7 +32,8 @@ export function AgencyCardActions({
         variant="primary"
         size="sm"
         className={START_BUTTON}
-        disabled={isLocked || count === 0}
+        busy={isLocked}
+        disabled={count === 0}
         onClick={() => void requestAgencySubmit(agency, AGENCY_SHORT_NAMES[agency])}
       >
         {t('status.submitCount', {

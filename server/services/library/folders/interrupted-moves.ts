@@ -1,25 +1,31 @@
 import type { Stats } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
+import { AGENCY_KEYS } from '../../../../common/agencies/agencies';
 import { isDraft } from '../../../lib/drafts';
 import { readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { within } from '../../../lib/waits';
+import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { forgetFolderFlags } from '../../metadata/folder-flags';
+import { collectMediaFilesRecursive } from '../../sources/scanner';
 import { checkSourceFor } from '../../sources/source-probe';
 import { invalidateSourceRoots, repointWorkspaces } from '../../sources/workspaces';
 import { getDb, prepared } from '../../storage/database';
 import { createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
+import { isAlike } from '../records/moved-outside';
 import { type End, type InterruptedMove, listInterruptedMoves } from '../records/open-moves';
 import { copyRows, deleteFileRecordsFromDb, updateFilePathInDb } from '../records/rekey-file';
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
 import { findReplaced, isKnown } from '../records/unseen-files';
+import { followLast, queueFileAdd, queueFileDelete } from '../watch/file-changes';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { isContent, sharesType } from './folder-edits';
-import { type CopiedTree, findCopied, look, removeCopy, removeOriginals } from './tree-copy';
+import { releaseFolderMutationLock, tryAcquireFolderMutationLock } from './folder-lock';
+import { type CopiedTree, findCopied, isCopyOf, look, removeCopy, removeOriginals } from './tree-copy';
 
 /** Start-up waits for the rows to be put right, so it waits this long at most for a workspace. */
 const MAX_WAIT_MS = 3000;
@@ -30,26 +36,31 @@ const MAX_WAIT_MS = 3000;
  */
 export async function completeInterruptedMoves(): Promise<void> {
   const atBothPlaces: InterruptedMove[] = [];
+  const waiting: InterruptedMove[] = [];
   await forEach(listInterruptedMoves(), async (move) => {
-    // Whoever finds the folder at both places after this start may begin to work in either.
-    if (move.isWhole) move.copied(false);
-    if (await isAway(move)) return;
+    if (await isAway(move)) return void waiting.push(move);
     // The system may remember a share that has fallen silent.
     const looks = await within(MAX_WAIT_MS, Promise.all([look(move.from), look(move.to)]));
     if (looks.outcome !== 'done') return log(move, 'no answer');
     const [original, moved] = looks.value;
     log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
-    if (await mustWait(move, original, moved)) return;
+    if (await mustWait(move, original, moved)) return void waiting.push(move);
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) {
       const current = { ...move, hasArrived: move.hasArrived || (await finish(move)) };
       atBothPlaces.push(current);
       // The watcher starts next, and would register what is about to be removed.
-      holdFolderIndexing(secondPlace(current));
+      holdFolderIndexing(move.from);
+      holdFolderIndexing(move.to);
     } else await putRowsRight(move, original, moved);
   });
-  void forEach(atBothPlaces, removeOne);
+  // Whoever finds the folder at both places after this start may begin to work in either.
+  for (const move of listInterruptedMoves()) if (move.isWhole) move.copied(false);
+  // Nobody else can have it yet.
+  tryAcquireFolderMutationLock();
+  void forEach(atBothPlaces, removeOne).finally(releaseFolderMutationLock);
+  void forEach(waiting, ({ from, to, hasArrived }) => (hasArrived ? markLeft(to, from) : markLeft(from, to)));
 }
 
 /** One after the other, since one may lie in the other. */
@@ -122,26 +133,59 @@ function hasRows(path: string): boolean {
 
 /** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */
 async function removeOne(move: InterruptedMove): Promise<void> {
+  const { from, to, hasArrived } = move;
+  const [home, second] = hasArrived ? [to, from] : [from, to];
+  const twinOf = (path: string) => join(home, relative(second, path));
+  let isOver = false;
   try {
-    const copied = await findLeftover(move);
-    const isShared = createCaseTwinTest();
-    // They were registered if their drive came back before the program ended.
-    const forget = async (path: string) => deleteFileRecordsFromDb(path, await isShared(path));
-    const forgetOriginal = async (path: string) => {
-      // What was submitted from there since then is the same photo.
-      copyRows(path, join(move.to, relative(move.from, path)));
-      // Forgotten with the rest, these would tell of a deleted photo that was sent, too.
-      if (!(await isShared(path))) prepared('DELETE FROM untracked_uploads WHERE file_path = ?').run(path);
-      await forget(path);
-    };
-    if (move.hasArrived) await removeOriginals(copied, forgetOriginal);
-    else await removeCopy(copied, forget);
-    if (await isUnmounted(move, move.hasArrived ? 'from' : 'to')) return;
-    move.over();
-    log(move, `${copied.files.length} file(s) removed from the ${move.hasArrived ? 'old' : 'new'} place`);
+    await removeTwins(move, twinOf);
   } finally {
-    releaseFolderIndexing(secondPlace(move));
+    // What is known of a file whose twin is deleted, now or later, follows to it as if it had just come.
+    const left = await collectMediaFilesRecursive(second);
+    left.forEach(queueFileAdd);
+    releaseFolderIndexing(from);
+    releaseFolderIndexing(to);
+    isOver = !((await isUnmounted(move, 'from')) || (await isUnmounted(move, 'to')));
+    if (isOver) {
+      queueFileDelete(home);
+      await followLast();
+    } else await markLeft(home, second);
   }
+  if (isOver) move.over();
+}
+
+const MARKS = ['untracked_uploads', ...AGENCY_KEYS.map((agency) => `${agency}_submissions`)];
+
+async function removeTwins(move: InterruptedMove, twinOf: (path: string) => string): Promise<void> {
+  const copied = await findLeftover(move);
+  log(move, `${copied.files.length} file(s) to remove from the ${move.hasArrived ? 'old' : 'new'} place`);
+  const isShared = createCaseTwinTest();
+  await (move.hasArrived ? removeOriginals : removeCopy)(copied, async (path) => {
+    const rowsStay = await isShared(path);
+    const twin = await look(twinOf(path));
+    // The user may take the other folder for the leftover, and delete it now, or work in this one.
+    if (twin ? !isCopyOf(await lstat(path), twin) : !isDraft(path))
+      throw Object.assign(new Error(), { code: 'ENOENT' });
+    // It may have been registered, and what was submitted from there is the same photo.
+    copyOwnRows(path, twinOf(path), twin);
+    // Forgotten with the rest, these would tell of a deleted photo that was sent, too.
+    for (const table of rowsStay ? [] : MARKS) prepared(`DELETE FROM ${table} WHERE file_path = ?`).run(path);
+    deleteFileRecordsFromDb(path, rowsStay);
+    // The last look: his deletion may have come this far meanwhile.
+    if (twin) await lstat(twinOf(path));
+  });
+}
+
+/** Unmarked, they would be sent again before the drive of their twins is back. */
+async function markLeft(home: string, second: string): Promise<void> {
+  for (const path of await collectMediaFilesRecursive(second)) {
+    copyOwnRows(join(home, relative(second, path)), path, await look(path));
+  }
+}
+
+/** Not those of an earlier file, which may have had the same path. */
+function copyOwnRows(path: string, twin: string, file?: Stats): void {
+  if (file && storedFilesAt(path).every((known) => isAlike(known, file))) copyRows(path, twin);
 }
 
 /**
@@ -151,24 +195,20 @@ async function removeOne(move: InterruptedMove): Promise<void> {
 async function findLeftover({ from, to, hasArrived }: InterruptedMove): Promise<CopiedTree> {
   const copied = await findCopied(from, to);
   const isFolder = copied.folders.length > 0;
-  // What a share only remembers at its old place cannot be listed, and none of its files was found.
-  if (hasArrived || !isFolder || copied.files.length === 0 || !(await hasAllOf(from, to))) return copied;
+  if (hasArrived || !isFolder || !(await hasAllOf(from, to))) return copied;
   return { folders: [], files: copied.files.filter((file) => isDraft(file.to)) };
 }
 
 /** By the names: the originals may have got their texts since they were copied. */
 async function hasAllOf(from: string, to: string): Promise<boolean> {
+  // What a share only remembers cannot be listed, nor what somebody has just deleted.
+  if (!(await look(from))) return true;
   for (const entry of await readEntries(from)) {
     if (!isContent(entry) || isDraft(entry.name)) continue;
     const [original, copy] = [join(from, entry.name), join(to, entry.name)];
     if (!(entry.isDirectory() ? await hasAllOf(original, copy) : await look(copy))) return false;
   }
   return true;
-}
-
-/** Of the two places that a file is at, the one that its rows do not name. */
-function secondPlace({ from, to, hasArrived }: InterruptedMove): string {
-  return hasArrived ? from : to;
 }
 
 /** What moved may be a whole workspace, so the folders around it are asked. */

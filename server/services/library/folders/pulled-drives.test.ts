@@ -16,8 +16,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import { isHeld } from '../../sources/index-gate';
-import { addWorkspace } from '../../sources/workspaces';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { setStatus } from '../../status-controller';
 import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
@@ -56,14 +58,19 @@ async function startTwice(drive: string): Promise<void> {
   await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
 }
 
-beforeEach(() => {
+beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'corvalo-drives-'));
   openMemoryDatabase();
   for (const folder of ['source/shoot', 'target']) mkdirSync(at(folder), { recursive: true });
   for (const path of photosIn('source/shoot')) {
     writeFileSync(path, path);
-    getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(path);
+    getDb()
+      .prepare(
+        "INSERT INTO image_metadata (file_path, file_mtime, date_created) VALUES (?, 0, 'Sun Jun 02 2024 14:03:11')",
+      )
+      .run(path);
   }
+  await noteMissingStates(root, () => false);
   vi.mocked(rename).mockImplementationOnce(() => Promise.reject(failure('EXDEV')));
 });
 
@@ -90,7 +97,8 @@ test('a photo that another program has just deleted is forgotten where its folde
   expect(rows()).toEqual(photosIn('target/shoot').slice(1));
 });
 
-test('half a copy never gets the rows while its original is not to be seen', async () => {
+test('half a copy never gets the rows while its original is not to be seen, but is marked as it', async () => {
+  setStatus('getty', photosIn('source/shoot'), 'uploaded');
   await new Promise<void>((killed) => {
     vi.mocked(link)
       .mockImplementationOnce(real.link)
@@ -99,8 +107,12 @@ test('half a copy never gets the rows while its original is not to be seen', asy
   });
   releaseFolderMutationLock();
   pull('source');
+  await completeInterruptedMoves();
+  const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
+  await vi.waitFor(() => expect(marks()).toContain(at('target/shoot/1.jpg')));
   await startTwice('source');
   expect([rows(), readdirSync(at('target'))]).toEqual([photosIn('source/shoot'), []]);
+  expect(marks()).toEqual(photosIn('source/shoot'));
 });
 
 test('originals on a drive that was pulled while they were removed go when it is back', async () => {
@@ -115,6 +127,31 @@ test('originals on a drive that was pulled while they were removed go when it is
   expect(await moveFolder(at('source/shoot'), at('target'))).toEqual(moved);
   await startTwice('source');
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+});
+
+test('originals whose copies are on a drive that is pulled while a start removes them go when it is back', async () => {
+  for (const path of photosIn('source/shoot')) setStatus('getty', [path], 'uploaded');
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    if (String(path).startsWith(at('source'))) throw failure('EROFS');
+    await real.unlink(path);
+  });
+  addWorkspace(root);
+  invalidateSourceRoots();
+  await moveFolder(at('source/shoot'), at('target'));
+  vi.mocked(unlink)
+    .mockImplementation(real.unlink)
+    .mockImplementationOnce(async (path) => {
+      await real.unlink(path);
+      pull('target');
+    });
+  await completeInterruptedMoves();
+  const left = photosIn('source/shoot').slice(1);
+  await vi.waitUntil(() => !left.some(isHeld), 30_000);
+  expect([left.every(existsSync), rows()]).toEqual([true, [...left, ...photosIn('target/shoot')]]);
+  await startTwice('target');
+  expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
+  // They are at their agency as what they are, and nothing of them was deleted.
+  expect(getDb().prepare('SELECT * FROM deleted_submissions').all()).toEqual([]);
 });
 
 test.each([

@@ -137,7 +137,7 @@ interface CopiedFile extends CopiedEntry {
 /** Some file systems store times to the second, or to two. */
 const TIME_PRECISION_MS = 2000;
 
-function isCopyOf(copy: Stats, original: Stats): boolean {
+export function isCopyOf(copy: Stats, original: Stats): boolean {
   // Two names of one file are both entries of the disk only when it counts them so.
   if (copy.ino === original.ino && copy.dev === original.dev) return copy.nlink > 1;
   if (copy.isSymbolicLink() && original.isSymbolicLink()) return copy.size === original.size;

@@ -78,7 +78,7 @@ export function AgencyTaskPanel(props: AgencyTaskPanelProps): ReactElement {
         )}
         {status === 'done' && <RunStats task={task} pipeline={pipeline} />}
         {status === 'done' && task.dryRuns === 'all' && (
-          <Notice tone="warning">{t('autoSubmitOffNotice.head', { agency: label })}</Notice>
+          <Notice tone="warning">{t('autoSubmitOffNotice.afterwards', { agency: label })}</Notice>
         )}
         {status === 'done' && summary && !pipeline.summary && <div className="text-success">{summary}</div>}
         {status === 'stopped' && (

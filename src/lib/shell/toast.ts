@@ -2,6 +2,11 @@ import { type ExternalToast, toast } from 'sonner';
 
 type ToastKind = 'error' | 'success' | 'info' | 'warning';
 
+interface ToastOptions extends ExternalToast {
+  /** The history tells of it, too. */
+  isRecorded?: boolean;
+}
+
 let errors = 0;
 
 /** What only this window tells since the page was opened. */
@@ -10,14 +15,14 @@ export const noteError = () => void errors++;
 
 /** The one way to show a toast. A message that is still on screen is refreshed, not stacked. */
 export const notify = {
-  error(text: string, options?: ExternalToast): void {
-    noteError();
+  error(text: string, { isRecorded = false, ...options }: ToastOptions = {}): void {
+    if (!isRecorded) noteError();
     show('error', text, options);
     playErrorBeep();
   },
-  success: (text: string, options?: ExternalToast): void => show('success', text, options),
-  info: (text: string, options?: ExternalToast): void => show('info', text, options),
-  warning: (text: string, options?: ExternalToast): void => show('warning', text, options),
+  success: (text: string, options?: ToastOptions): void => show('success', text, options),
+  info: (text: string, options?: ToastOptions): void => show('info', text, options),
+  warning: (text: string, options?: ToastOptions): void => show('warning', text, options),
   dismiss(id: string | number): void {
     toast.dismiss(id);
   },

@@ -225,7 +225,7 @@ export function useRunFailedToasts(views: readonly TaskView[]): void {
         total: totalFiles || submitted + failed,
       };
       notify.error(t('submit.runFailed', values), {
-        isRecorded: true,
+        isRecorded: outcomes[agency].counts !== undefined,
         action: { label: t('submit.viewDetails'), onClick: () => openAgencyHistory(agency) },
       });
     }

@@ -60,7 +60,7 @@ export async function completeInterruptedMoves(): Promise<void> {
   // Nobody else can have it yet.
   tryAcquireFolderMutationLock();
   void forEach(atBothPlaces, removeOne).finally(releaseFolderMutationLock);
-  void forEach(waiting, markLeft);
+  void forEach(waiting, ({ from, to, hasArrived }) => (hasArrived ? markLeft(to, from) : markLeft(from, to)));
 }
 
 /** One after the other, since one may lie in the other. */
@@ -149,7 +149,7 @@ async function removeOne(move: InterruptedMove): Promise<void> {
     if (isOver) {
       queueFileDelete(home);
       await followLast();
-    } else await markLeft(move);
+    } else await markLeft(home, second);
   }
   if (isOver) move.over();
 }
@@ -177,12 +177,10 @@ async function removeTwins(move: InterruptedMove, twinOf: (path: string) => stri
 }
 
 /** Unmarked, they would be sent again before the drive of their twins is back. */
-async function markLeft({ from, to, hasArrived, isMarked, marked }: InterruptedMove): Promise<void> {
-  if (isMarked) return;
-  const [home, second] = hasArrived ? [to, from] : [from, to];
-  const left = await collectMediaFilesRecursive(second);
-  for (const path of left) copyOwnRows(join(home, relative(second, path)), path, await look(path));
-  if (left.length > 0) marked();
+async function markLeft(home: string, second: string): Promise<void> {
+  for (const path of await collectMediaFilesRecursive(second)) {
+    copyOwnRows(join(home, relative(second, path)), path, await look(path));
+  }
 }
 
 /** Not those of an earlier file, which may have had the same path. */

@@ -19,12 +19,11 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import { isHeld } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
-import { clearStatus, setStatus } from '../../status-controller';
+import { setStatus } from '../../status-controller';
 import { closeDatabase, getDb } from '../../storage/database';
 import { followingMoves, placeNow } from '../../storage/moved-files';
 import { listUnfinished } from '../../storage/unfinished-work';
 import { moveFiles } from '../files/file-operations';
-import { listInterruptedMoves } from '../records/open-moves';
 import { forgetVanished, queueFileDelete } from '../watch/file-changes';
 import { startWatching, stopWatching } from '../watch/folder-watcher';
 import type { FolderResult } from './folder-edits';
@@ -111,12 +110,6 @@ test('half a copy never gets the rows while its original is not to be seen, but 
   await completeInterruptedMoves();
   const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
   await vi.waitFor(() => expect(marks()).toContain(at('target/shoot/1.jpg')));
-  // What the user clears stays cleared, however often the program starts without that drive.
-  await vi.waitUntil(() => listInterruptedMoves()[0]?.isMarked);
-  clearStatus('getty', [at('target/shoot/1.jpg')]);
-  await completeInterruptedMoves();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(marks()).toEqual(photosIn('source/shoot'));
   await startTwice('source');
   expect([rows(), readdirSync(at('target'))]).toEqual([photosIn('source/shoot'), []]);
   expect(marks()).toEqual(photosIn('source/shoot'));

@@ -21,8 +21,6 @@ export interface OpenMove {
   isStillThere(end: End): Promise<boolean>;
   /** The rows name the new place now. To be called in the transaction that changes them. */
   arrived(): void;
-  /** What is left at the second place has got its marks. The user may clear them, and work there. Never fails. */
-  marked(): void;
   /** Disk and database agree again, wherever the files are. Never fails. */
   over(): void;
 }
@@ -36,7 +34,6 @@ interface Note {
   /** Once it has begun to copy: which folders lay around its two ends. */
   copiedBetween?: Record<End, string | undefined>;
   isWhole?: boolean;
-  isMarked?: boolean;
 }
 
 export type InterruptedMove = OpenMove & Readonly<Note>;
@@ -71,7 +68,6 @@ function openMove(id: string, first: Note): OpenMove {
       !note.copiedBetween || note.copiedBetween[end] === (await folderAround(note[end])),
     copied: (isWhole) => attempt(() => amend({ isWhole })),
     arrived: () => amend({ hasArrived: true }),
-    marked: () => attempt(() => amend({ isMarked: true, isWhole: false })),
     over: () => attempt(() => forgetUnfinished('move', id)),
   };
 }

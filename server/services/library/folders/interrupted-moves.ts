@@ -38,7 +38,7 @@ export async function completeInterruptedMoves(): Promise<void> {
   const atBothPlaces: InterruptedMove[] = [];
   const waiting: InterruptedMove[] = [];
   await forEach(listInterruptedMoves(), async (move) => {
-    if (await isAway(move)) return void waiting.push(move);
+    if (await isAway(move.from, move.to)) return void waiting.push(move);
     // The system may remember a share that has fallen silent.
     const looks = await within(MAX_WAIT_MS, Promise.all([look(move.from), look(move.to)]));
     if (looks.outcome !== 'done') return log(move, 'no answer');
@@ -48,6 +48,8 @@ export async function completeInterruptedMoves(): Promise<void> {
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) {
+      // Their drives may have got other numbers since. By the old ones, a folder emptied below would pass for unmounted.
+      if (move.copiedBetween) await move.copying();
       const current = { ...move, hasArrived: move.hasArrived || (await finish(move)) };
       atBothPlaces.push(current);
       // The watcher starts next, and would register what is about to be removed.
@@ -60,7 +62,11 @@ export async function completeInterruptedMoves(): Promise<void> {
   // Nobody else can have it yet.
   tryAcquireFolderMutationLock();
   void forEach(atBothPlaces, removeOne).finally(releaseFolderMutationLock);
-  void forEach(waiting, ({ from, to, hasArrived }) => (hasArrived ? markLeft(to, from) : markLeft(from, to)));
+  void forEach(waiting, async ({ from, to, hasArrived }) => {
+    const [home, second] = hasArrived ? [to, from] : [from, to];
+    // A silent share would never answer, and hold up the others.
+    if (!(await isAway(second))) await markLeft(home, second);
+  });
 }
 
 /** One after the other, since one may lie in the other. */
@@ -139,17 +145,19 @@ async function removeOne(move: InterruptedMove): Promise<void> {
   let isOver = false;
   try {
     await removeTwins(move, twinOf);
+    isOver = true;
   } finally {
     // What is known of a file whose twin is deleted, now or later, follows to it as if it had just come.
     const left = await collectMediaFilesRecursive(second);
     left.forEach(queueFileAdd);
     releaseFolderIndexing(from);
     releaseFolderIndexing(to);
-    isOver = !((await isUnmounted(move, 'from')) || (await isUnmounted(move, 'to')));
-    if (isOver) {
+    if ((await isUnmounted(move, 'from')) || (await isUnmounted(move, 'to'))) isOver = false;
+    else {
       queueFileDelete(home);
       await followLast();
-    } else await markLeft(home, second);
+    }
+    if (!isOver) await markLeft(home, second);
   }
   if (isOver) move.over();
 }
@@ -212,9 +220,9 @@ async function hasAllOf(from: string, to: string): Promise<boolean> {
 }
 
 /** What moved may be a whole workspace, so the folders around it are asked. */
-async function isAway({ from, to }: InterruptedMove): Promise<boolean> {
+async function isAway(...places: string[]): Promise<boolean> {
   const probe = { fresh: true, maxWaitMs: MAX_WAIT_MS };
-  const checks = await Promise.all([from, to].map((path) => checkSourceFor(dirname(path), probe)));
+  const checks = await Promise.all(places.map((path) => checkSourceFor(dirname(path), probe)));
   return checks.some((check) => check && check.state !== 'ok');
 }
 

@@ -129,6 +129,29 @@ test('originals on a drive that was pulled while they were removed go when it is
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
 });
 
+test('photos on a locked card keep their marks until a start can remove them, and then the move is over', async () => {
+  const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
+  setStatus('getty', photosIn('source/shoot'), 'uploaded');
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    if (String(path).startsWith(at('source'))) throw failure('EROFS');
+    await real.unlink(path);
+  });
+  await moveFolder(at('source/shoot'), at('target'));
+  // The card has another number by now.
+  renameSync(at('source'), at('card'));
+  mkdirSync(at('source'));
+  renameSync(at('card/shoot'), at('source/shoot'));
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => !isHeld(at('source/shoot')), 30_000);
+  await vi.waitFor(() => expect(marks()).toEqual(expect.arrayContaining(photosIn('source/shoot'))));
+  expect(listUnfinished('move')).toHaveLength(1);
+
+  vi.mocked(unlink).mockImplementation(real.unlink);
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
+  expect([readdirSync(at('source')), marks()]).toEqual([[], photosIn('target/shoot')]);
+});
+
 test('originals whose copies are on a drive that is pulled while a start removes them go when it is back', async () => {
   for (const path of photosIn('source/shoot')) setStatus('getty', [path], 'uploaded');
   vi.mocked(unlink).mockImplementation(async (path) => {

@@ -21,7 +21,9 @@ type RunOutcomes = Record<TrackedAgency, RunOutcome>;
 
 const FRESH_MS = 30_000;
 
-const runOutcomeQueryKey = (agency: TrackedAgency) => [...historyKey(agency), 'run-outcome'] as const;
+/** What was read before the last of the runs ended does not have it yet. */
+const runOutcomeQueryKey = (agency: TrackedAgency, runIds: string) =>
+  [...historyKey(agency), 'run-outcome', runIds] as const;
 
 export function useRunOutcomes(views: readonly TaskView[]): RunOutcomes {
   const adobe = useAgencyRunOutcome('adobe', views);
@@ -37,7 +39,7 @@ function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]):
   const runIds = view?.finishedRunIds?.join(' ') ?? '';
   const queryClient = useQueryClient();
   const { data, isError, dataUpdatedAt, errorUpdatedAt } = useQuery({
-    queryKey: runOutcomeQueryKey(agency),
+    queryKey: runOutcomeQueryKey(agency, runIds),
     queryFn: () => fetchSubmissionHistory(agency),
     enabled: terminal,
     staleTime: FRESH_MS,

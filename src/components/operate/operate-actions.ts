@@ -216,7 +216,7 @@ export function useRunFailedToasts(views: readonly TaskView[]): void {
         failed = 0,
         totalFiles,
       } = outcomeCounts(outcomes[agency], pipelines[agency].summary) ?? {};
-      const key = `${runId}:${status}:${submitted}/${failed}`;
+      const key = `${outcomes[agency].failedRunIds?.join() || runId}:${failed}`;
       if ((status !== 'done' && status !== 'error') || failed === 0 || told.current[agency] === key) continue;
       told.current[agency] = key;
       const values = {

@@ -38,18 +38,18 @@ export async function completeInterruptedMoves(): Promise<void> {
   const atBothPlaces: InterruptedMove[] = [];
   const waiting: InterruptedMove[] = [];
   await forEach(listInterruptedMoves(), async (move) => {
-    if (await isAway(move.from, move.to)) return void waiting.push(move);
+    if (await isAway([move.from, move.to], MAX_WAIT_MS)) return void waiting.push(move);
     // The system may remember a share that has fallen silent.
     const looks = await within(MAX_WAIT_MS, Promise.all([look(move.from), look(move.to)]));
     if (looks.outcome !== 'done') return log(move, 'no answer');
     const [original, moved] = looks.value;
     log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
-    if (await mustWait(move, original, moved)) return void waiting.push(move);
+    // Nothing removes an original before its copy has arrived, and the copy may be half of it.
+    const isHalf = move.copiedBetween && !original && !move.hasArrived && !move.isWhole;
+    if (isHalf || (await missesDrive(move))) return void waiting.push(move);
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) {
-      // Their drives may have got other numbers since. By the old ones, a folder emptied below would pass for unmounted.
-      if (move.copiedBetween) await move.copying();
       const current = { ...move, hasArrived: move.hasArrived || (await finish(move)) };
       atBothPlaces.push(current);
       // The watcher starts next, and would register what is about to be removed.
@@ -65,7 +65,7 @@ export async function completeInterruptedMoves(): Promise<void> {
   void forEach(waiting, async ({ from, to, hasArrived }) => {
     const [home, second] = hasArrived ? [to, from] : [from, to];
     // A silent share would never answer, and hold up the others.
-    if (!(await isAway(second))) await markLeft(home, second);
+    if (!(await isAway([second]))) await markLeft(home, second);
   });
 }
 
@@ -74,26 +74,14 @@ async function forEach(
   moves: readonly InterruptedMove[],
   work: (move: InterruptedMove) => Promise<void>,
 ): Promise<void> {
-  for (const move of moves) {
-    await work(move).catch((error) => {
-      const reason = errorText(error);
-      debugError('Folders', `interrupted move "${move.from}" -> "${move.to}" not completed: ${reason}`);
-    });
-  }
+  for (const move of moves) await work(move).catch((error) => logFailure(move, error));
 }
 
-/** Whether a copy misses one of its ends only because a drive is not mounted. */
-async function mustWait(move: InterruptedMove, original?: Stats, moved?: Stats): Promise<boolean> {
-  if (!move.copiedBetween) return false;
-  // Nothing removes an original before its copy has arrived, and the copy may be half of it.
-  if (!original && !move.hasArrived && !move.isWhole) return true;
-  return (!original && (await isUnmounted(move, 'from'))) || (!moved && (await isUnmounted(move, 'to')));
-}
-
-/** A drive may get another number each time that it is mounted; what it leaves behind is an empty folder, or none. */
-async function isUnmounted(move: InterruptedMove, end: End): Promise<boolean> {
-  if (await move.isStillThere(end)) return false;
-  return (await readdir(dirname(move[end])).catch(() => [])).length === 0;
+/** What a drive leaves behind that is not mounted is an empty folder, or none. */
+async function missesDrive(move: InterruptedMove): Promise<boolean> {
+  const isUnmounted = async (end: End) =>
+    !(await move.isStillThere(end)) && (await readdir(dirname(move[end])).catch(() => [])).length === 0;
+  return (await isUnmounted('from')) || (await isUnmounted('to'));
 }
 
 /** Lets the rows follow a whole copy, unless a photo of theirs is only at the old place by now. Tells whether they did. */
@@ -142,24 +130,21 @@ async function removeOne(move: InterruptedMove): Promise<void> {
   const { from, to, hasArrived } = move;
   const [home, second] = hasArrived ? [to, from] : [from, to];
   const twinOf = (path: string) => join(home, relative(second, path));
-  let isOver = false;
-  try {
-    await removeTwins(move, twinOf);
-    isOver = true;
-  } finally {
-    // What is known of a file whose twin is deleted, now or later, follows to it as if it had just come.
-    const left = await collectMediaFilesRecursive(second);
-    left.forEach(queueFileAdd);
-    releaseFolderIndexing(from);
-    releaseFolderIndexing(to);
-    if ((await isUnmounted(move, 'from')) || (await isUnmounted(move, 'to'))) isOver = false;
-    else {
-      queueFileDelete(home);
-      await followLast();
-    }
-    if (!isOver) await markLeft(home, second);
+  const isDone = await removeTwins(move, twinOf).then(
+    () => true,
+    (error) => void logFailure(move, error),
+  );
+  // What is known of a file whose twin is deleted, now or later, follows to it as if it had just come.
+  (await collectMediaFilesRecursive(second)).forEach(queueFileAdd);
+  releaseFolderIndexing(from);
+  releaseFolderIndexing(to);
+  const isPulled = await missesDrive(move);
+  if (!isPulled) {
+    queueFileDelete(home);
+    await followLast();
   }
-  if (isOver) move.over();
+  if (isDone && !isPulled) move.over();
+  else await markLeft(home, second);
 }
 
 const MARKS = ['untracked_uploads', ...AGENCY_KEYS.map((agency) => `${agency}_submissions`)];
@@ -220,10 +205,14 @@ async function hasAllOf(from: string, to: string): Promise<boolean> {
 }
 
 /** What moved may be a whole workspace, so the folders around it are asked. */
-async function isAway(...places: string[]): Promise<boolean> {
-  const probe = { fresh: true, maxWaitMs: MAX_WAIT_MS };
-  const checks = await Promise.all(places.map((path) => checkSourceFor(dirname(path), probe)));
-  return checks.some((check) => check && check.state !== 'ok');
+async function isAway(places: string[], maxWaitMs?: number): Promise<boolean> {
+  const check = (path: string) => checkSourceFor(dirname(path), { fresh: true, maxWaitMs });
+  const checks = await Promise.all(places.map(check));
+  return checks.some((found) => found && found.state !== 'ok');
+}
+
+function logFailure({ from, to }: InterruptedMove, error: unknown): void {
+  debugError('Folders', `interrupted move "${from}" -> "${to}" not completed: ${errorText(error)}`);
 }
 
 function log({ from, to }: InterruptedMove, message: string): void {

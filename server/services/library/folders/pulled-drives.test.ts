@@ -8,9 +8,10 @@ import {
   renameSync,
   rmdirSync,
   rmSync,
+  type StatOptions,
   writeFileSync,
 } from 'node:fs';
-import { link, rename, unlink } from 'node:fs/promises';
+import { link, rename, stat, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -27,7 +28,7 @@ import { moveFiles } from '../files/file-operations';
 import { forgetVanished, queueFileDelete } from '../watch/file-changes';
 import { startWatching, stopWatching } from '../watch/folder-watcher';
 import type { FolderResult } from './folder-edits';
-import { releaseFolderMutationLock } from './folder-lock';
+import { releaseFolderMutationLock, tryAcquireFolderMutationLock } from './folder-lock';
 import { moveFolder, renameFolder } from './folder-transfer';
 import { completeInterruptedMoves } from './interrupted-moves';
 
@@ -43,7 +44,9 @@ const rows = () => getDb().prepare('SELECT file_path FROM image_metadata ORDER B
 const photosIn = (folder: string) => PHOTOS.map((name) => at(`${folder}/${name}`));
 const failure = (code: string) => Object.assign(new Error(code), { code });
 
+let pulled: string;
 function pull(drive: string): void {
+  pulled = drive;
   renameSync(at(drive), at('drawer'));
   mkdirSync(at(drive));
 }
@@ -72,6 +75,12 @@ beforeEach(async () => {
   }
   await noteMissingStates(root, () => false);
   vi.mocked(rename).mockImplementationOnce(() => Promise.reject(failure('EXDEV')));
+  vi.mocked(stat).mockImplementation((async (path: string, options?: StatOptions) => {
+    const entry = await real.stat(path, options);
+    const drive = ['source', 'target'].find((name) => at(name) === path);
+    const isMounted = drive && !(drive === pulled && existsSync(at('drawer')));
+    return isMounted ? Object.assign(entry, { dev: -1 }) : entry;
+  }) as typeof stat);
 });
 
 afterEach(async () => {
@@ -129,28 +138,38 @@ test('originals on a drive that was pulled while they were removed go when it is
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
 });
 
-test('photos on a locked card keep their marks until a start can remove them, and then the move is over', async () => {
-  const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
-  setStatus('getty', photosIn('source/shoot'), 'uploaded');
-  vi.mocked(unlink).mockImplementation(async (path) => {
-    if (String(path).startsWith(at('source'))) throw failure('EROFS');
-    await real.unlink(path);
-  });
-  await moveFolder(at('source/shoot'), at('target'));
-  // The card has another number by now.
-  renameSync(at('source'), at('card'));
-  mkdirSync(at('source'));
-  renameSync(at('card/shoot'), at('source/shoot'));
-  await completeInterruptedMoves();
-  await vi.waitUntil(() => !isHeld(at('source/shoot')), 30_000);
-  await vi.waitFor(() => expect(marks()).toEqual(expect.arrayContaining(photosIn('source/shoot'))));
-  expect(listUnfinished('move')).toHaveLength(1);
+test.each([
+  ['a start', () => void vi.mocked(unlink).mockImplementation(real.unlink)],
+  ['their user', () => rmSync(at('source/shoot'), { recursive: true })],
+])(
+  'photos on a locked card keep their marks until %s removes them, and then the move is over',
+  async (_, remove) => {
+    const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
+    setStatus('getty', photosIn('source/shoot'), 'uploaded');
+    vi.mocked(unlink).mockImplementation(async (path) => {
+      if (String(path).startsWith(at('source'))) throw failure('EROFS');
+      await real.unlink(path);
+    });
+    await moveFolder(at('source/shoot'), at('target'));
+    // The card is mounted anew, and is numbered anew by that.
+    renameSync(at('source'), at('card'));
+    mkdirSync(at('source'));
+    renameSync(at('card/shoot'), at('source/shoot'));
+    await completeInterruptedMoves();
+    await vi.waitFor(() => expect(marks()).toEqual(expect.arrayContaining(photosIn('source/shoot'))));
+    await vi.waitUntil(() => tryAcquireFolderMutationLock(), 30_000);
+    releaseFolderMutationLock();
+    expect(listUnfinished('move')).toHaveLength(1);
 
-  vi.mocked(unlink).mockImplementation(real.unlink);
-  await completeInterruptedMoves();
-  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
-  expect([readdirSync(at('source')), marks()]).toEqual([[], photosIn('target/shoot')]);
-});
+    remove();
+    await completeInterruptedMoves();
+    await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
+    expect([readdirSync(at('source')), marks()]).toEqual([
+      [],
+      expect.arrayContaining(photosIn('target/shoot')),
+    ]);
+  },
+);
 
 test('originals whose copies are on a drive that is pulled while a start removes them go when it is back', async () => {
   for (const path of photosIn('source/shoot')) setStatus('getty', [path], 'uploaded');

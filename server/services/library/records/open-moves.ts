@@ -15,8 +15,8 @@ export interface OpenMove {
   /** All of it has been copied, so the next start may finish the move. Or that holds no more. Never fails. */
   copied(isWhole: boolean): void;
   /**
-   * Whether the folder around one end of a copy is still the one it was. The mount point of a drive that was pulled
-   * is there, too, and makes everything look removed.
+   * Whether the folder around one end of a copy is still what it was. The mount point of a drive that was pulled is
+   * there, too, and makes everything look removed.
    */
   isStillThere(end: End): Promise<boolean>;
   /** The rows name the new place now. To be called in the transaction that changes them. */
@@ -31,10 +31,12 @@ interface Note {
   from: string;
   to: string;
   hasArrived: boolean;
-  /** Once it has begun to copy: which folders lay around its two ends. */
-  copiedBetween?: Record<End, string | undefined>;
+  /** Once it has begun to copy: what lay around its two ends. */
+  copiedBetween?: Record<End, Surroundings>;
   isWhole?: boolean;
 }
+
+type Surroundings = 'drive' | 'folder' | undefined;
 
 export type InterruptedMove = OpenMove & Readonly<Note>;
 
@@ -81,7 +83,9 @@ function attempt(change: () => void): void {
   }
 }
 
-async function folderAround(path: string): Promise<string | undefined> {
-  const stats = await stat(dirname(path), { bigint: true }).catch(() => undefined);
-  return stats && `${stats.dev}:${stats.ino}`;
+/** Not which one it is: drives, and folders on cards, may get other numbers each time that they are mounted. */
+async function folderAround(path: string): Promise<Surroundings> {
+  const folder = dirname(path);
+  const [entry, around] = await Promise.all([stat(folder), stat(dirname(folder))]).catch(() => []);
+  return entry && (entry.dev === around?.dev ? 'folder' : 'drive');
 }

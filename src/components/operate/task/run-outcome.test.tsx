@@ -153,6 +153,27 @@ it('says why a run broke off until the next one begins', async () => {
   expect(takenBack.mock.calls).toEqual([[told.mock.lastCall?.[1]?.id]]);
 });
 
+it.each([
+  ['ends well', { status: 'done', runId: 'good' }, []],
+  ['cannot sign in', { status: 'error', error: 'Login failed.' }, ['Getty / iStock: Login failed.']],
+] as const)(
+  'tells once of files that failed, whatever is said of the next run, which %s',
+  async (_, end, news) => {
+    const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
+    const failed = { runId: 'described', runCounts: { attempted: 2, succeeded: 0, failed: 2, deferred: 0 } };
+    show(failed);
+    await waitFor(() => expect(told).toHaveBeenCalledOnce());
+    const first = taskStore.get().tasks;
+    const follow = (next: Partial<ProcessingTask>) =>
+      act(() => taskStore.set({ tasks: [...first, { ...DONE, id: 'next', ...next } as ProcessingTask] }));
+    follow({ status: 'running' });
+    follow(end);
+    await act(() => new Promise((resolve) => setTimeout(resolve, 200)));
+    const texts = told.mock.calls.map(([text]) => text);
+    expect(texts).toEqual(['Getty / iStock: 2 of 2 files failed to submit', ...news]);
+  },
+);
+
 const dryRun = { runId: 'ready', pipelineOptions: { dryRun: true } };
 /** Only what was refused by its name has a row. */
 const withRefused = {

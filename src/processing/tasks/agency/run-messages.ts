@@ -46,8 +46,11 @@ export function useRunErrorToasts(views: readonly TaskView[], pipelines: Pipelin
   const armings = useRef({ adobe: DISARMED, shutterstock: DISARMED, getty: DISARMED });
   useEffect(() => {
     for (const agency of TRACKED_AGENCIES) {
-      const { status, error } = viewOf(views, agency) ?? {};
-      const run = { status, error, summary: pipelines[agency].summary, outcome: outcomes[agency] };
+      const { status, error, runId = '' } = viewOf(views, agency) ?? {};
+      const { failedRunIds, ...outcome } = outcomes[agency];
+      // Files that failed in another run explain nothing.
+      if (!failedRunIds?.includes(runId)) outcome.counts = undefined;
+      const run = { status, error, summary: pipelines[agency].summary, outcome };
       const { arming, fire } = evaluateRunErrorToast(armings.current[agency], run);
       const id = `run-error:${agency}`;
       // What is said of the last run would be taken for word of this one.

@@ -13,6 +13,8 @@ export interface RunOutcome {
   unreadable?: boolean;
   /** Of all the runs that the view stands for. */
   counts?: RunCounts;
+  /** Those of them in which files failed. */
+  failedRunIds?: string[];
   /** When the last read ended, well or not. */
   readAt: number;
 }
@@ -57,7 +59,8 @@ function useAgencyRunOutcome(agency: TrackedAgency, views: readonly TaskView[]):
     if (!terminal || !data) return { resolved: false, readAt };
     const ids = runIds.split(' ');
     const records = data.filter(({ runId }) => runId && ids.includes(runId));
-    return { resolved: true, readAt, counts: sumRunCounts(records.map(countsOf)) };
+    const failedRunIds = records.flatMap(({ failed, runId }) => (failed > 0 && runId) || []);
+    return { resolved: true, readAt, counts: sumRunCounts(records.map(countsOf)), failedRunIds };
   }, [terminal, isError, data, runIds, readAt]);
 }
 

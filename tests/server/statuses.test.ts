@@ -1,6 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { FolderStatusAnswer } from '../../common/agencies/statuses';
 import type { MicrostockReport } from '../../common/reports/report';
 import {
@@ -8,6 +8,8 @@ import {
   queueFileAdd,
   queueFileDelete,
 } from '../../server/services/library/watch/file-changes';
+import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
+import { batchGetVideoInfo } from '../../server/services/media/stored-video-info';
 import { readMetadata, readMetadataToEdit } from '../../server/services/metadata/embedded/embedded-import';
 import { storeReadOf } from '../../server/services/status-controller';
 import { getDb } from '../../server/services/storage/database';
@@ -82,6 +84,13 @@ test('a mark by hand leaves the day on which a file was submitted, and is it onl
     expect(await tell(`adobe/${route}`, body)).toEqual([200, answer]);
     expect(years()).toEqual(['2024', `${new Date().getUTCFullYear()}`, undefined]);
   }
+});
+
+test('a clip that is marked with its folder is known by its time, though nobody has seen it yet', async () => {
+  const clip = at('seen-by-nobody.mp4');
+  await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'color=s=64x36:d=1', clip]);
+  await tell('adobe/batch-set-submitted', { folder: library });
+  await vi.waitFor(() => expect(batchGetVideoInfo([clip]).get(clip)?.duration).toBe(1));
 });
 
 test('a mark by hand leaves the others of a file that another program has just moved', async () => {

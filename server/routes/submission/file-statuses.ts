@@ -6,6 +6,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { getLogger } from '../../lib/logger/registry';
 import { inTurns } from '../../lib/turns/in-turns';
+import { lookAtClips } from '../../services/library/watch/backfill';
 import { folderExists } from '../../services/sources/scanner';
 import {
   clearStatus,
@@ -52,6 +53,7 @@ fileStatusRoutes.post(
     }
     const marked = stored === 'submitted' ? notYetSubmitted(agency, paths) : paths;
     const succeeded = stored ? setStatus(agency, marked, stored) : clearStatus(agency, paths);
+    if (stored) void lookAtClips(marked);
     ctx.body = { succeeded } satisfies StatusWriteAnswer;
   }),
 );
@@ -61,6 +63,8 @@ fileStatusRoutes.post(
   forWholeTree('set-submitted', async (agency, paths) => {
     const marked: string[] = [];
     for await (const slice of inTurns(paths)) marked.push(...notYetSubmitted(agency, slice));
+    // Nobody may ever have opened their folder, and copies are known by when their clip was made.
+    void lookAtClips(marked);
     return setStatusAsync(agency, marked, 'submitted');
   }),
 );

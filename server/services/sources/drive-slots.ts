@@ -39,6 +39,8 @@ export function createDriveSlots(size: number) {
           count(waiter.drive, 1);
           waiting.delete(waiter);
           waiter.start();
+          // All is held as before, when nobody else could start. The line may be long.
+          if (waiter.drive === drive) break;
         }
       }
     },

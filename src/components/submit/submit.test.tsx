@@ -309,12 +309,13 @@ it('asks once about the copies of what agencies have, and only these go without 
     ready('muted.mp4', { copyAt: ['adobe', 'shutterstock', 'getty'] }),
     ready('new.jpg'),
   ];
-  // Their folder has just been opened.
-  routes['POST /api/search/enrich'] = ({ paths, toSubmit }) => ({
-    enriched: files.flatMap((file) =>
-      (paths as string[]).includes(file.path) ? { ...file, copyAt: toSubmit ? file.copyAt : undefined } : [],
-    ),
-  });
+  // Their folder has just been opened, and the line breaks off once.
+  const breaks = [new Response(null, { status: 502 })];
+  routes['POST /api/search/enrich'] = ({ paths, toSubmit }) => {
+    const asked = files.filter(({ path }) => (paths as string[]).includes(path));
+    const enriched = asked.map((file) => ({ ...file, copyAt: toSubmit ? file.copyAt : undefined }));
+    return breaks.pop() ?? { enriched };
+  };
   const toAll = () => submitToAll({ files, aiBlocked: false });
   const skipped = toAll();
   await screen.findByText('⚠ 2 files may be copies of what you have submitted');

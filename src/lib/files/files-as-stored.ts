@@ -19,10 +19,13 @@ export async function filesAsStored(
   await flushPendingSettingWrites();
   if (files.length === 0) return files;
   try {
-    const { enriched } = await fetchHitRecords(
-      files.map(({ path }) => path),
-      { numbers: numbersOf(files), toSubmit },
-    );
+    const paths = files.map(({ path }) => path);
+    const read = () => fetchHitRecords(paths, { numbers: numbersOf(files), toSubmit });
+    const { enriched } = await read().catch((error) => {
+      if (!toSubmit || leftFileIn(error)) throw error;
+      // A phone that falls asleep breaks a long wait off, and nobody would be asked about copies.
+      return read();
+    });
     const stored = new Map(enriched.map((record) => [record.path, record]));
     return files.flatMap((file) => {
       const record = stored.get(file.path);

@@ -316,7 +316,8 @@ it('asks once about the copies of what agencies have, and only these go without 
     const enriched = asked.map((file) => ({ ...file, copyAt: toSubmit ? file.copyAt : undefined }));
     return breaks.pop() ?? { enriched };
   };
-  const toAll = () => submitToAll({ files, aiBlocked: false });
+  const listed = files.map((file) => ({ ...file, copyAt: undefined }));
+  const toAll = () => submitToAll({ files: listed, aiBlocked: false });
   const skipped = toAll();
   await screen.findByText('⚠ 2 files may be copies of what you have submitted');
   const rows = screen.getAllByRole('listitem').map(({ textContent }) => textContent);

@@ -4,7 +4,9 @@ import { UPLOADED_RANK } from '../../../common/agencies/statuses';
 import { splitExtension } from '../../../common/library/file-names';
 import { getMediaType } from '../../../common/library/media-types';
 import { normalizePath } from '../../../common/paths';
+import { pathKey } from '../../lib/path-key';
 import { prepared } from '../storage/database';
+import { notedFiles } from '../storage/file-notes';
 import { placeOfDeleted } from '../storage/moved-files';
 import { enrichFileStatuses } from './file-status';
 import { getActiveSubmitFileOwners } from './queue/submit-owners';
@@ -85,6 +87,7 @@ function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgen
   if (paths.length === 0) return new Map();
   const onTheirWay = TRACKED_AGENCIES.map((agency) => getActiveSubmitFileOwners(agency));
   const deleted = TRACKED_AGENCIES.map((agency) => deletedAmong(paths, agency));
+  const noted = TRACKED_AGENCIES.map((agency) => notedFiles(`${agency}-submit`));
   return new Map(
     Array.from(enrichFileStatuses(paths), ([path, status]) => [
       path,
@@ -93,6 +96,7 @@ function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgen
           (status[`${agency}Status`] >= UPLOADED_RANK && status[`${agency}Approval`] !== 'rejected') ||
           status.processingAgencies?.includes(agency) ||
           onTheirWay[at]!.has(normalizePath(path)) ||
+          noted[at]!.has(pathKey(path)) ||
           deleted[at]!.has(path),
       ),
     ]),

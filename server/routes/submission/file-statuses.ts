@@ -64,7 +64,7 @@ fileStatusRoutes.post(
     const marked: string[] = [];
     for await (const slice of inTurns(paths)) marked.push(...notYetSubmitted(agency, slice));
     // Nobody may ever have opened their folder, and copies are known by when their clip was made.
-    void lookAtClips(marked);
+    void lookAtClips(paths);
     return setStatusAsync(agency, marked, 'submitted');
   }),
 );

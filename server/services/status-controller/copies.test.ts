@@ -1,6 +1,5 @@
 import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { TRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { purgeOrphanedRecords } from '../library/records/orphans';
 import { deleteFileRecordsFromDb } from '../library/records/rekey-file';
@@ -139,9 +138,12 @@ test('what has moved while nobody watched is still known when its old records ha
   expect(findCopies(moved)).toEqual(before);
 });
 
-test.each(TRACKED_AGENCIES)('what lies ready at %s may have been submitted there by hand', (agency) => {
-  const [first, second] = [addPhoto('/p/DSC_4110.jpg'), addPhoto('/p/DSC_4110-Edit.jpg')];
-  expect(agenciesWithCopyOf(second)).toBeUndefined();
-  noteOfFiles(`${agency}-submit`, '1', { absPath: first });
-  expect(agenciesWithCopyOf(second)).toEqual([agency]);
-});
+test.each(['shutterstock', 'getty'] as const)(
+  'what lies ready at %s may have been submitted there by hand',
+  (agency) => {
+    const [first, second] = [addPhoto('/p/DSC_4110.jpg'), addPhoto('/p/DSC_4110-Edit.jpg')];
+    expect(agenciesWithCopyOf(second)).toBeUndefined();
+    noteOfFiles(`${agency}-submit`, '1', { absPath: first });
+    expect(agenciesWithCopyOf(second)).toEqual([agency]);
+  },
+);

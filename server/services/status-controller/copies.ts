@@ -87,7 +87,10 @@ function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgen
   if (paths.length === 0) return new Map();
   const onTheirWay = TRACKED_AGENCIES.map((agency) => getActiveSubmitFileOwners(agency));
   const deleted = TRACKED_AGENCIES.map((agency) => deletedAmong(paths, agency));
-  const noted = TRACKED_AGENCIES.map((agency) => notedFiles(`${agency}-submit`));
+  // What Adobe may have has a status from the start, and its notes outlive that.
+  const noted = TRACKED_AGENCIES.map((agency) =>
+    agency === 'adobe' ? undefined : notedFiles(`${agency}-submit`),
+  );
   return new Map(
     Array.from(enrichFileStatuses(paths), ([path, status]) => [
       path,
@@ -96,7 +99,7 @@ function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgen
           (status[`${agency}Status`] >= UPLOADED_RANK && status[`${agency}Approval`] !== 'rejected') ||
           status.processingAgencies?.includes(agency) ||
           onTheirWay[at]!.has(normalizePath(path)) ||
-          noted[at]!.has(pathKey(path)) ||
+          noted[at]?.has(pathKey(path)) ||
           deleted[at]!.has(path),
       ),
     ]),

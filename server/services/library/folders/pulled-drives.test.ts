@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   type PathLike,
   readdirSync,
+  realpathSync,
   renameSync,
   rmdirSync,
   rmSync,
@@ -62,7 +63,7 @@ async function startTwice(drive: string): Promise<void> {
 }
 
 beforeEach(async () => {
-  root = mkdtempSync(join(tmpdir(), 'corvalo-drives-'));
+  root = mkdtempSync(join(realpathSync(tmpdir()), 'corvalo-drives-'));
   openMemoryDatabase();
   for (const folder of ['source/shoot', 'target']) mkdirSync(at(folder), { recursive: true });
   for (const path of photosIn('source/shoot')) {
@@ -189,7 +190,8 @@ test('originals whose copies are on a drive that is pulled while a start removes
   await completeInterruptedMoves();
   const left = photosIn('source/shoot').slice(1);
   await vi.waitUntil(() => !left.some(isHeld), 30_000);
-  expect([left.every(existsSync), rows()]).toEqual([true, [...left, ...photosIn('target/shoot')]]);
+  await vi.waitFor(() => expect(rows()).toEqual([...left, ...photosIn('target/shoot')]));
+  expect(left.every(existsSync)).toBe(true);
   await startTwice('target');
   expect([rows(), readdirSync(at('source'))]).toEqual([photosIn('target/shoot'), []]);
   // They are at their agency as what they are, and nothing of them was deleted.

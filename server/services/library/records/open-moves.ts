@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
@@ -15,8 +15,8 @@ export interface OpenMove {
   /** All of it has been copied, so the next start may finish the move. Or that holds no more. Never fails. */
   copied(isWhole: boolean): void;
   /**
-   * Whether the folder around one end of a copy is still what it was. The mount point of a drive that was pulled is
-   * there, too, and makes everything look removed.
+   * Whether the drive of one end of a copy is still there. The mount point of one that was pulled is there, too, and
+   * makes everything look removed.
    */
   isStillThere(end: End): Promise<boolean>;
   /** The rows name the new place now. To be called in the transaction that changes them. */
@@ -31,12 +31,10 @@ interface Note {
   from: string;
   to: string;
   hasArrived: boolean;
-  /** Once it has begun to copy: what lay around its two ends. */
-  copiedBetween?: Record<End, Surroundings>;
+  /** Once it has begun to copy: where the drives of its two ends are mounted. */
+  copiedBetween?: Record<End, string>;
   isWhole?: boolean;
 }
-
-type Surroundings = 'drive' | 'folder' | undefined;
 
 export type InterruptedMove = OpenMove & Readonly<Note>;
 
@@ -65,9 +63,8 @@ function openMove(id: string, first: Note): OpenMove {
   };
   return {
     copying: async () =>
-      amend({ copiedBetween: { from: await folderAround(note.from), to: await folderAround(note.to) } }),
-    isStillThere: async (end) =>
-      !note.copiedBetween || note.copiedBetween[end] === (await folderAround(note[end])),
+      amend({ copiedBetween: { from: await mountPointOf(note.from), to: await mountPointOf(note.to) } }),
+    isStillThere: async (end) => !note.copiedBetween || isMountPoint(note.copiedBetween[end]),
     copied: (isWhole) => attempt(() => amend({ isWhole })),
     arrived: () => amend({ hasArrived: true }),
     over: () => attempt(() => forgetUnfinished('move', id)),
@@ -83,9 +80,16 @@ function attempt(change: () => void): void {
   }
 }
 
-/** Not which one it is: drives, and folders on cards, may get other numbers each time that they are mounted. */
-async function folderAround(path: string): Promise<Surroundings> {
+/** Where the drive is mounted that holds the path. On Windows a share may still answer when its letter has gone. */
+async function mountPointOf(path: string): Promise<string> {
   const folder = dirname(path);
-  const [entry, around] = await Promise.all([stat(folder), stat(dirname(folder))]).catch(() => []);
-  return entry && (entry.dev === around?.dev ? 'folder' : 'drive');
+  let place = process.platform === 'win32' ? folder : await realpath(folder);
+  while (place !== dirname(place) && !(await isMountPoint(place))) place = dirname(place);
+  return place;
+}
+
+/** Not of which drive: it may have another number each time that it is mounted, and so may the folders on it. */
+async function isMountPoint(place: string): Promise<boolean> {
+  const [entry, around] = await Promise.all([stat(place), stat(dirname(place))]).catch(() => []);
+  return entry !== undefined && (place === dirname(place) || entry.dev !== around?.dev);
 }

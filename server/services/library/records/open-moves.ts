@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, isAbsolute } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/unfinished-work';
@@ -64,7 +64,11 @@ function openMove(id: string, first: Note): OpenMove {
   return {
     copying: async () =>
       amend({ copiedBetween: { from: await mountPointOf(note.from), to: await mountPointOf(note.to) } }),
-    isStillThere: async (end) => !note.copiedBetween || isMountPoint(note.copiedBetween[end]),
+    isStillThere: async (end) => {
+      const place = note.copiedBetween?.[end] ?? '';
+      // Earlier versions have noted no places.
+      return !isAbsolute(place) || isMountPoint(place);
+    },
     copied: (isWhole) => attempt(() => amend({ isWhole })),
     arrived: () => amend({ hasArrived: true }),
     over: () => attempt(() => forgetUnfinished('move', id)),

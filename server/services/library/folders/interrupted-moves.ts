@@ -44,10 +44,9 @@ export async function completeInterruptedMoves(): Promise<void> {
     if (looks.outcome !== 'done') return log(move, 'no answer');
     const [original, moved] = looks.value;
     log(move, `old place ${original ? 'there' : 'empty'}, new place ${moved ? 'there' : 'empty'}`);
-    // Nothing removes an original before its copy has arrived, and the copy may be half of it. Of a folder that has, the
-    // originals may be half, and another drive may have the letter of its own.
-    const isHalf = move.hasArrived ? !moved && hasRows(move.to) : !original && !move.isWhole;
-    if ((move.copiedBetween && isHalf) || (await missesDrive(move))) return void waiting.push(move);
+    // Nothing removes an original before its copy has arrived, and the copy may be half of it.
+    const isHalf = move.copiedBetween && !original && !move.hasArrived && !move.isWhole;
+    if (isHalf || (await missesDrive(move))) return void waiting.push(move);
     // Where only the letter case changed, both are the same, and so are the rows.
     if (pathKey(move.from) === pathKey(move.to)) move.over();
     else if (original && moved) {

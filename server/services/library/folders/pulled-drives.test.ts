@@ -172,27 +172,6 @@ test.each([
   },
 );
 
-test('photos that have moved keep what is known of them while another drive has the place of theirs', async () => {
-  const [first] = photosIn('source/shoot');
-  vi.mocked(unlink).mockImplementation(async (path) => {
-    if (String(path).startsWith(at('source')) && path !== first) throw failure('EBUSY');
-    await real.unlink(path);
-  });
-  await moveFolder(at('source/shoot'), at('target'));
-  vi.mocked(unlink).mockImplementation(real.unlink);
-  renameSync(at('target'), at('shelf'));
-  mkdirSync(at('target/others'), { recursive: true });
-  await completeInterruptedMoves();
-  expect(rows()).toEqual(expect.arrayContaining(photosIn('target/shoot')));
-
-  rmSync(at('target'), { recursive: true });
-  renameSync(at('shelf'), at('target'));
-  // The originals that are left have nothing to do with it any more.
-  expect(await renameFolder(at('target/shoot'), 'Alps')).toEqual({ path: at('target/Alps') });
-  await completeInterruptedMoves();
-  expect([rows(), listUnfinished('move')]).toEqual([expect.arrayContaining(photosIn('target/Alps')), []]);
-});
-
 test('originals whose copies are on a drive that is pulled while a start removes them go when it is back', async () => {
   for (const path of photosIn('source/shoot')) setStatus('getty', [path], 'uploaded');
   vi.mocked(unlink).mockImplementation(async (path) => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
-import { dirname, isAbsolute } from 'node:path';
+import { dirname } from 'node:path';
 import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { forgetUnfinished, listUnfinished, noteUnfinished } from '../../storage/unfinished-work';
@@ -31,8 +31,8 @@ interface Note {
   from: string;
   to: string;
   hasArrived: boolean;
-  /** Once it has begun to copy: where the drives of its two ends are mounted. */
-  copiedBetween?: Record<End, string>;
+  /** Once it has begun to copy: where the drives of its two ends are mounted. Earlier versions noted no places here. */
+  copiedBetween?: Partial<Record<End, string>>;
   isWhole?: boolean;
 }
 
@@ -64,11 +64,7 @@ function openMove(id: string, first: Note): OpenMove {
   return {
     copying: async () =>
       amend({ copiedBetween: { from: await mountPointOf(note.from), to: await mountPointOf(note.to) } }),
-    isStillThere: async (end) => {
-      const place = note.copiedBetween?.[end] ?? '';
-      // Earlier versions have noted no places.
-      return !isAbsolute(place) || isMountPoint(place);
-    },
+    isStillThere: async (end) => !note.copiedBetween || isMountPoint(note.copiedBetween[end] ?? ''),
     copied: (isWhole) => attempt(() => amend({ isWhole })),
     arrived: () => amend({ hasArrived: true }),
     over: () => attempt(() => forgetUnfinished('move', id)),

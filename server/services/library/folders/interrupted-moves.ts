@@ -84,7 +84,7 @@ async function missesDrive(move: InterruptedMove): Promise<boolean> {
   return (await isUnmounted('from')) || (await isUnmounted('to'));
 }
 
-/** Lets the rows follow a whole copy, unless a photo of theirs is only at the old place by now. Tells whether they did. */
+/** Lets the rows follow a whole copy, unless a photo of theirs is only at the old place. Tells whether they did. */
 async function finish({ from, to, isWhole, arrived }: InterruptedMove): Promise<boolean> {
   if (!isWhole) return false;
   const looks = await within(MAX_WAIT_MS, Promise.all([findReplaced(from, from), findReplaced(to, from)]));
@@ -169,7 +169,7 @@ async function removeTwins(move: InterruptedMove, twinOf: (path: string) => stri
   });
 }
 
-/** Unmarked, they would be sent again before the drive of their twins is back. */
+/** Unmarked, they would be sent again. */
 async function markLeft(home: string, second: string): Promise<void> {
   for (const path of await collectMediaFilesRecursive(second)) {
     copyOwnRows(join(home, relative(second, path)), path, await look(path));
@@ -182,8 +182,8 @@ function copyOwnRows(path: string, twin: string, file?: Stats): void {
 }
 
 /**
- * Only a part of a folder is surely a leftover. A whole copy may be the user's own, made after the move had failed, and he
- * may trust it and delete the originals.
+ * Only a part of a folder is surely a leftover. A whole copy may be the user's own, made after the move had failed, and
+ * he may trust it and delete the originals.
  */
 async function findLeftover({ from, to, hasArrived }: InterruptedMove): Promise<CopiedTree> {
   const copied = await findCopied(from, to);

@@ -53,7 +53,7 @@ fileStatusRoutes.post(
     }
     const marked = stored === 'submitted' ? notYetSubmitted(agency, paths) : paths;
     const succeeded = stored ? setStatus(agency, marked, stored) : clearStatus(agency, paths);
-    if (stored) void lookAtClips(marked);
+    if (stored) void lookAtClips(paths);
     ctx.body = { succeeded } satisfies StatusWriteAnswer;
   }),
 );

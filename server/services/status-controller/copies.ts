@@ -85,12 +85,7 @@ function haveSameName(path: string, other: string, second: string): boolean {
 /** What was rejected may go again. */
 function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgency[]> {
   if (paths.length === 0) return new Map();
-  const onTheirWay = TRACKED_AGENCIES.map((agency) => getActiveSubmitFileOwners(agency));
-  const deleted = TRACKED_AGENCIES.map((agency) => deletedAmong(paths, agency));
-  // What Adobe may have has a status from the start, and its notes outlive that.
-  const noted = TRACKED_AGENCIES.map((agency) =>
-    agency === 'adobe' ? undefined : notedFiles(`${agency}-submit`),
-  );
+  const mayHave = TRACKED_AGENCIES.map((agency) => findWithoutStatus(agency, paths));
   return new Map(
     Array.from(enrichFileStatuses(paths), ([path, status]) => [
       path,
@@ -98,12 +93,19 @@ function readAgencies(paths: readonly string[]): ReadonlyMap<string, TrackedAgen
         (agency, at) =>
           (status[`${agency}Status`] >= UPLOADED_RANK && status[`${agency}Approval`] !== 'rejected') ||
           status.processingAgencies?.includes(agency) ||
-          onTheirWay[at]!.has(normalizePath(path)) ||
-          noted[at]?.has(pathKey(path)) ||
-          deleted[at]!.has(path),
+          mayHave[at]!(path),
       ),
     ]),
   );
+}
+
+/** What is on its way, lies ready there, or was deleted here. */
+function findWithoutStatus(agency: TrackedAgency, paths: readonly string[]): (path: string) => boolean {
+  const onTheirWay = getActiveSubmitFileOwners(agency);
+  // What Adobe may have has a status from the start, and its notes outlive that.
+  const noted = agency === 'adobe' ? new Set() : notedFiles(`${agency}-submit`);
+  const deleted = deletedAmong(paths, agency);
+  return (path) => onTheirWay.has(normalizePath(path)) || noted.has(pathKey(path)) || deleted.has(path);
 }
 
 function deletedAmong(paths: readonly string[], agency: TrackedAgency): ReadonlySet<string> {

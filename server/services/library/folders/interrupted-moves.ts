@@ -62,11 +62,7 @@ export async function completeInterruptedMoves(): Promise<void> {
   // Nobody else can have it yet.
   tryAcquireFolderMutationLock();
   void forEach(atBothPlaces, removeOne).finally(releaseFolderMutationLock);
-  void forEach(waiting, async ({ from, to, hasArrived }) => {
-    const [home, second] = hasArrived ? [to, from] : [from, to];
-    // A silent share would never answer, and hold up the others.
-    if (!(await isAway([second]))) await markLeft(home, second);
-  });
+  void forEach(waiting, markLeft);
 }
 
 /** One after the other, since one may lie in the other. */
@@ -125,31 +121,36 @@ function hasRows(path: string): boolean {
   return isKnown(path) || countFolderPathRows(path).perTable.image_metadata! > 0;
 }
 
+/** Where the rows are, and where the same files are once more. */
+function placesOf({ from, to, hasArrived }: InterruptedMove) {
+  const [home, second] = hasArrived ? [to, from] : [from, to];
+  return { home, second, twinOf: (path: string) => join(home, relative(second, path)) };
+}
+
 /** Before the rows had moved the copy goes, afterwards the original; of each file one is there at any time. */
 async function removeOne(move: InterruptedMove): Promise<void> {
-  const { from, to, hasArrived } = move;
-  const [home, second] = hasArrived ? [to, from] : [from, to];
-  const twinOf = (path: string) => join(home, relative(second, path));
-  const isDone = await removeTwins(move, twinOf).then(
+  const { home, second } = placesOf(move);
+  const isDone = await removeTwins(move).then(
     () => true,
     (error) => void logFailure(move, error),
   );
   // What is known of a file whose twin is deleted, now or later, follows to it as if it had just come.
   (await collectMediaFilesRecursive(second)).forEach(queueFileAdd);
-  releaseFolderIndexing(from);
-  releaseFolderIndexing(to);
+  releaseFolderIndexing(home);
+  releaseFolderIndexing(second);
   const isPulled = await missesDrive(move);
   if (!isPulled) {
     queueFileDelete(home);
     await followLast();
   }
   if (isDone && !isPulled) move.over();
-  else await markLeft(home, second);
+  else await markLeft(move);
 }
 
 const MARKS = ['untracked_uploads', ...AGENCY_KEYS.map((agency) => `${agency}_submissions`)];
 
-async function removeTwins(move: InterruptedMove, twinOf: (path: string) => string): Promise<void> {
+async function removeTwins(move: InterruptedMove): Promise<void> {
+  const { twinOf } = placesOf(move);
   const copied = await findLeftover(move);
   log(move, `${copied.files.length} file(s) to remove from the ${move.hasArrived ? 'old' : 'new'} place`);
   const isShared = createCaseTwinTest();
@@ -170,9 +171,12 @@ async function removeTwins(move: InterruptedMove, twinOf: (path: string) => stri
 }
 
 /** Unmarked, they would be sent again. */
-async function markLeft(home: string, second: string): Promise<void> {
+async function markLeft(move: InterruptedMove): Promise<void> {
+  const { second, twinOf } = placesOf(move);
+  // A silent share would never answer, and hold up the other moves.
+  if (await isAway([second])) return;
   for (const path of await collectMediaFilesRecursive(second)) {
-    copyOwnRows(join(home, relative(second, path)), path, await look(path));
+    copyOwnRows(twinOf(path), path, await look(path));
   }
 }
 

@@ -1,4 +1,3 @@
-import type Router from '@koa/router';
 import Koa from 'koa';
 import compress from 'koa-compress';
 import { apiError } from './lib/http/api-error';
@@ -7,44 +6,12 @@ import { isLoopback } from './lib/http/loopback';
 import { readBody } from './lib/http/request-body';
 import { servePage } from './lib/http/static-files';
 import { getLogger } from './lib/logger/registry';
-import { aiRouters } from './routes/ai';
-import { deliveriesRouters } from './routes/deliveries';
-import { eventsRouters } from './routes/events';
+import { ROUTERS } from './routes';
 import { guardChosenFiles } from './routes/guards/chosen-files';
 import { guardDataFolder } from './routes/guards/data-folder-guard';
 import { refuseForeignSites } from './routes/guards/foreign-sites';
 import { createRemoteAuthMiddleware } from './routes/guards/remote-gate';
-import { jobsRouters } from './routes/jobs';
-import { libraryRouters } from './routes/library';
-import { mediaRouters } from './routes/media';
-import { metadataRouters } from './routes/metadata';
-import { releasesRouters } from './routes/releases';
-import { remoteRouters } from './routes/remote';
 import { ddnsHandshakeRoutes } from './routes/remote/ddns';
-import { reportsRouters } from './routes/reports';
-import { searchRouters } from './routes/search';
-import { settingsRouters } from './routes/settings';
-import { submissionRouters } from './routes/submission';
-
-/**
- * Each room lists its own routers.
- * In this order a request meets them; the first that serves its address answers.
- */
-const ROUTERS: readonly Router[] = [
-  ...libraryRouters,
-  ...mediaRouters,
-  ...metadataRouters,
-  ...searchRouters,
-  ...deliveriesRouters,
-  ...aiRouters,
-  ...releasesRouters,
-  ...submissionRouters,
-  ...reportsRouters,
-  ...jobsRouters,
-  ...eventsRouters,
-  ...settingsRouters,
-  ...remoteRouters,
-];
 
 /** All layers that a request passes. With `pageFolder` the built page is served as well. */
 export function createApplication(pageFolder?: string): Koa {

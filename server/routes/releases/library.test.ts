@@ -23,11 +23,21 @@ import {
 import { getReleasesRoot } from '../../services/releases/model-release-paths';
 import { getModel, renameModel, updateModel } from '../../services/releases/model-release-store';
 import { closeDatabase, getDb } from '../../services/storage/database';
-import { releasesRouters } from '.';
+import { modelReleaseDocumentRoutes } from './model-release-documents';
+import { modelReleaseEnabledRoutes } from './model-release-enabled';
+import { modelReleaseGenerationRoutes } from './model-release-generation';
+import { modelReleaseImportRoutes } from './model-release-import';
+import { modelReleaseRoutes } from './model-releases';
 
 vi.mock('../../lib/http/event-bus');
 
-const served = serveRoutes(...releasesRouters);
+const served = serveRoutes(
+  modelReleaseRoutes,
+  modelReleaseGenerationRoutes,
+  modelReleaseDocumentRoutes,
+  modelReleaseImportRoutes,
+  modelReleaseEnabledRoutes,
+);
 const ask = (method: string, path: string, body?: object) =>
   served.ask(method, `/api/model-releases${path}`, body);
 const answer = async <Answer>(...request: Parameters<typeof ask>) => (await ask(...request))[1] as Answer;

@@ -79,6 +79,11 @@ async function readAgain(changes: readonly Change[]): Promise<void> {
   if (paths[0] && !(await pathExists(paths[0]))) for (const path of paths) tried.delete(path);
 }
 
+/** Asks for each member, also for those that may lack a value: a forgotten one would be missing in folders alone. */
+type ListedFile = {
+  [Member in keyof Required<Omit<EnrichedFile, 'copyAt' | 'sourceUnavailable'>>]: EnrichedFile[Member];
+};
+
 function joinFacts(
   files: readonly MediaFile[],
   folderFlags: FolderFlags,
@@ -156,7 +161,7 @@ function joinFacts(
       videoCodec: video?.codec,
       videoFps: video?.fps,
       videoBitrate: video?.bitrate,
-    };
+    } satisfies ListedFile;
   });
 }
 

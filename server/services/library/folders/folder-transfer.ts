@@ -234,6 +234,9 @@ async function moveAcrossDrives(
   return withFolderFree(from, to, () => replaceByCopy(from, to, copied, before, move));
 }
 
+/** The old place refuses to let them go. After any other failure the next start removes the rest. */
+const KEEPS_ORIGINALS = new Set(['EROFS', 'EACCES', 'EPERM']);
+
 async function replaceByCopy(
   from: string,
   to: string,
@@ -258,6 +261,8 @@ async function replaceByCopy(
     move.over();
   } catch (error) {
     log(`cross-drive move: copied to ${to} but source delete failed: ${errorText(error)}`);
+    // By the time that a locked card is unlocked, what it has kept may be the only backup.
+    if (KEEPS_ORIGINALS.has((error as NodeJS.ErrnoException).code ?? '')) move.over();
     return { path, isSourceLeft: true };
   }
   return { path, ...((await statOf(from)) && { isSourceLeft: true }) };

@@ -143,19 +143,19 @@ test.each([
   ['a start', () => void vi.mocked(unlink).mockImplementation(real.unlink)],
   ['their user', () => rmSync(at('source/shoot'), { recursive: true })],
 ])(
-  'photos on a locked card keep their marks until %s removes them, and then the move is over',
+  'photos that stay behind a broken line keep their marks until %s removes them, and then the move is over',
   async (_, remove) => {
     const marks = () => getDb().prepare('SELECT file_path FROM getty_submissions').pluck().all();
     setStatus('getty', photosIn('source/shoot'), 'uploaded');
     vi.mocked(unlink).mockImplementation(async (path) => {
-      if (String(path).startsWith(at('source'))) throw failure('EROFS');
+      if (String(path).startsWith(at('source'))) throw failure('EIO');
       await real.unlink(path);
     });
     await moveFolder(at('source/shoot'), at('target'));
-    // The card is mounted anew, and is numbered anew by that.
-    renameSync(at('source'), at('card'));
+    // The drive is mounted anew, and is numbered anew by that.
+    renameSync(at('source'), at('first'));
     mkdirSync(at('source'));
-    renameSync(at('card/shoot'), at('source/shoot'));
+    renameSync(at('first/shoot'), at('source/shoot'));
     await completeInterruptedMoves();
     await vi.waitFor(() => expect(marks()).toEqual(expect.arrayContaining(photosIn('source/shoot'))));
     await vi.waitUntil(() => tryAcquireFolderMutationLock(), 30_000);
@@ -172,10 +172,28 @@ test.each([
   },
 );
 
+test.each([
+  ['what a locked card has kept stays when it is unlocked', 'EROFS', PHOTOS],
+  ['what is left by a line that broke goes at the next start', 'EIO', []],
+])('%s', async (_, code, left) => {
+  vi.mocked(unlink).mockImplementation(async (path) => {
+    if (String(path).startsWith(at('source'))) throw failure(code);
+    await real.unlink(path);
+  });
+  await moveFolder(at('source/shoot'), at('target'));
+  vi.mocked(unlink).mockImplementation(real.unlink);
+  await completeInterruptedMoves();
+  await vi.waitUntil(() => listUnfinished('move').length === 0, 30_000);
+  expect([rows(), photosIn('source/shoot').filter(existsSync)]).toEqual([
+    photosIn('target/shoot'),
+    left.map((name) => at(`source/shoot/${name}`)),
+  ]);
+});
+
 test('originals whose copies are on a drive that is pulled while a start removes them go when it is back', async () => {
   for (const path of photosIn('source/shoot')) setStatus('getty', [path], 'uploaded');
   vi.mocked(unlink).mockImplementation(async (path) => {
-    if (String(path).startsWith(at('source'))) throw failure('EROFS');
+    if (String(path).startsWith(at('source'))) throw failure('EIO');
     await real.unlink(path);
   });
   addWorkspace(root);

@@ -25,6 +25,7 @@ export const adobeStoreRead = {
 
 export const shutterStoreRead = {
   ...storeReadOf('shutterstock'),
+  findUndecided: shutter.findUndecided,
   batchUpsertApprovedWithDates: shutter.batchUpsertApprovedWithDates,
   batchUpsertRejectedIncremental: shutter.batchUpsertRejectedIncremental,
 };

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import type { ApprovalCheckEvent, GettyBatchPageCount } from '../../../common/agencies/approvals';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { setStatus } from '../../../server/services/status-controller';
+import { getDb } from '../../../server/services/storage/database';
 import { isProfileLockHeld } from '../../../server/submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../../server/submission/browser/profiles';
 import {
@@ -210,6 +211,27 @@ describe('Shutterstock', () => {
 
     shutterstock.faults['GET /portfolio/published/*'] = { reply: json({}, 429), after: 1 };
     expect(await ending(check('shutterstock'))).toMatchObject(failed('HTTP 429'));
+  });
+
+  test('a check also learns what was rejected so long ago that no list tells it', async () => {
+    sendAll();
+    getDb().exec(`UPDATE shutter_submissions SET submitted_at = datetime('now', '-30 days')
+      WHERE file_path NOT LIKE '%gone.jpg'`);
+    for (const asset of shutterstock.assets('rejected')) asset.reviewedAt = Date.now() - 29 * 24 * 3_600_000;
+
+    shutterstock.faults['GET /api/next/media/*/*'] = { reply: json({}, 429) };
+    expect(await ending(check('shutterstock'))).toMatchObject(done(3, 0));
+    shutterstock.faults = {};
+    // As the button of the page does.
+    expect(await ending(fetchList('shutterstock', { status: 'rejected', endPage: 5 }))).toMatchObject(
+      done(0, 1),
+    );
+    expect(await verdicts('shutterstock')).toEqual({
+      ...DECIDED,
+      'bad.jpg': 'rejected',
+      'gone.jpg': 'pending',
+      'waiting.jpg': 'pending',
+    });
   });
 
   test('Update status that is left while it reads the reasons stores no rejection without one', async () => {

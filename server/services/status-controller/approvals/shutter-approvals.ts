@@ -1,4 +1,5 @@
 import type { ReportMediaType } from '../../../../common/reports/report';
+import { prepared } from '../../storage/database';
 import { writeRowsInChunks } from '../rows';
 
 /* Shutterstock may change its mind about a file; a rejection's details stay when it turns into an approval. */
@@ -21,6 +22,16 @@ export interface DataCatalogEntry {
 /** Stands in for the time of review where the agency tells none. */
 const SUBMIT_TIME =
   "(SELECT max(submitted_at) FROM shutter_submissions WHERE file_id = @fileId AND file_id <> '')";
+
+/** The files that were submitted more than so many days ago and have no verdict. */
+export function findUndecided(days: number): string[] {
+  const rows = prepared<{ path: string }>(
+    `SELECT file_path AS path FROM shutter_submissions AS submission
+     WHERE file_id <> '' AND submitted_at < datetime('now', ?)
+       AND NOT EXISTS (SELECT 1 FROM shutter_approval WHERE file_id = submission.file_id)`,
+  ).all(`-${days} days`);
+  return rows.map(({ path }) => path);
+}
 
 export function batchUpsertApproval(fileIds: readonly string[], status: string): number {
   return writeRowsInChunks(

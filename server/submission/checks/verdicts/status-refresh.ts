@@ -30,11 +30,13 @@ interface RefreshRun {
   items: readonly StatusRefreshItem[];
   signal?: AbortSignal;
   pacing?: Clock;
+  /** For a caller that holds the profile's lock already. */
+  isLocked?: boolean;
 }
 
 /** Takes the profile's lock within this call, so that a second request finds it held. A failure is in the result. */
 export async function refreshStatus(run: RefreshRun): Promise<StatusRefreshResult> {
-  const { agency, refresher, items } = run;
+  const { agency, refresher, items, isLocked } = run;
   const result: StatusRefreshResult = {
     total: items.length,
     checked: 0,
@@ -48,7 +50,8 @@ export async function refreshStatus(run: RefreshRun): Promise<StatusRefreshResul
   };
   if (items.length === 0) return result;
   const flow = 'approval-status-refresh';
-  await withProfileLock(PROFILE_DIRS[agency], () => refreshInto(result, run), { agency, flow });
+  const refresh = () => refreshInto(result, run);
+  await (isLocked ? refresh() : withProfileLock(PROFILE_DIRS[agency], refresh, { agency, flow }));
   return result;
 }
 

@@ -1,10 +1,13 @@
 import type { Page } from 'puppeteer-core';
+import { shutterStoreRead } from '../../../services/status-controller';
 import {
   connectInBrowser,
   type ListReader,
   listChecks,
   type PortalEntrance,
 } from '../../checks/verdicts/in-browser';
+import { selectItemsToRefresh } from '../../checks/verdicts/refresh-selection';
+import { refreshStatus } from '../../checks/verdicts/status-refresh';
 import type { VerdictReaders } from '../../core/verdict-readers';
 import { addLateIds } from '../late-ids';
 import { restoreShutterstockCookies } from '../portal/session/cookies';
@@ -35,12 +38,36 @@ const scrapeShutterstockApprovedSources = forPhotosAndVideos(
   scrapeShutterstockDataCatalog,
 );
 
+const scrapeShutterstockRejectedLists = forPhotosAndVideos(addIds, scrapeShutterstockRejected);
+
 export const verdicts: VerdictReaders = {
   ...listChecks(entrance, {
     approved: scrapeShutterstockApprovedSources,
-    rejected: forPhotosAndVideos(addIds, scrapeShutterstockRejected),
+    async rejected(page, run) {
+      await scrapeShutterstockRejectedLists(page, run);
+      await askAboutUnlisted(page, run);
+    },
   }),
   refresher: { extras: { throttled: false }, connect: connectInBrowser(entrance, beginShutterstockRefresh) },
+};
+
+/** For so long the rejected list tells a verdict. */
+const DAYS_LISTED = 21;
+
+/** Whoever checks less often would never learn the others. A failure here ends no more than this part. */
+const askAboutUnlisted: ListReader = async (page, { signal, onPage }) => {
+  const { rejected, deleted } = await refreshStatus({
+    agency: 'shutterstock',
+    // In the browser of the check: a second one would destroy the profile.
+    refresher: {
+      extras: { throttled: false },
+      connect: async () => ({ refreshGroup: beginShutterstockRefresh(page, signal) }),
+    },
+    items: selectItemsToRefresh('shutterstock', {}, shutterStoreRead.findUndecided(DAYS_LISTED)),
+    signal,
+    isLocked: true,
+  });
+  if (rejected + deleted > 0) onPage({ page: 1, newCount: rejected + deleted });
 };
 
 /** The portal keeps each of its lists once for each media type. */

@@ -67,10 +67,12 @@ function isAiTaken(): boolean {
 
 /** An open page gets a moment to claim a few photos, or they would wait until the last part of a job is done. */
 function beginPageTurn(): boolean {
+  // Right after an event was sent, nobody seems to read.
+  if (pageTurn) return true;
   const isNext = (task: ProcessingQueueTask) =>
     task.type === 'ai' && !task.stepId && task.status === 'queued' && isShortRequest(task);
   if (isPageTurnOver || !hasBusReader() || listTasks(isNext).length === 0) return false;
-  if (!pageTurn) pageTurn = setTimeout(endPageTurn, PAGE_TURN_MS).unref();
+  pageTurn = setTimeout(endPageTurn, PAGE_TURN_MS).unref();
   return true;
 }
 

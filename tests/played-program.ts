@@ -194,10 +194,18 @@ export async function startProgram({ loadModel, onInquiry, onRun }: Outside, lib
   vi.doMock('../server/services/library/watch/tree-watcher', () => ({
     watchTree: async () => ({ close: async () => {} }),
   }));
-  vi.doMock('../server/lib/http/event-bus', async (load) => ({
-    ...(await load<object>()),
-    hasBusReader: () => isWindowOpen,
-  }));
+  vi.doMock('../server/lib/http/event-bus', async (load) => {
+    const bus = await load<typeof import('../server/lib/http/event-bus')>();
+    let isOnItsWay = false;
+    const busEmit: typeof bus.busEmit = (...news) => {
+      isOnItsWay = true;
+      process.nextTick(() => {
+        isOnItsWay = false;
+      });
+      bus.busEmit(...news);
+    };
+    return { ...bus, busEmit, hasBusReader: () => isWindowOpen && !isOnItsWay };
+  });
   vi.doMock('../server/services/library/files/file-transfer', () => ({ pathExists: async () => true }));
   vi.doMock('../server/services/sources/source-probe', () => ({
     probeSourceRoot: async () => 'ok',

@@ -602,10 +602,23 @@ test.each([
       body: JSON.stringify({ intent: 'ai-only', folder: FOLDER, files }),
     });
     page.addTask('ai', FOLDER, { files: [pathOf('x')] });
+    program.saveTexts(pathOf('y'), 'own');
+    await fetch('/api/jobs', {
+      method: 'POST',
+      body: JSON.stringify({ intent: 'submit-only', agency: 'adobe', folder: FOLDER, files: ['y.jpg'] }),
+    });
     await program.pass(UNSEEN_MS);
+    const ask = fetch;
+    // On a slow line, an agency's run may end before the page has its turn.
+    vi.stubGlobal('fetch', async (...request: Parameters<typeof ask>) => {
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return ask(...request);
+    });
     for (let at = 0; at < 26; at++) {
       await program.answerInquiry();
-      if (!program.isAsked()) await program.pass(UNSEEN_MS);
+      if (program.isAsked()) continue;
+      program.endRun('adobe');
+      await program.pass(UNSEEN_MS);
     }
     expect(asked.slice(25)).toEqual(next);
   } finally {

@@ -34,7 +34,7 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
   await element('combobox', 'Provider').click();
   await element('option', 'Custom — OpenAI-compatible').click();
   await element('textbox', 'API URL').fill(models.apiUrl);
-  await page.locator('input[aria-label="Model"]').fill('gpt-4o');
+  await page.locator('input[aria-label="Model"]').fill('gpt-6-luna');
   await page.type('input[aria-label="API Key"]', 'sk-r');
   await press('Test Connection');
   await pageSays('not checked');
@@ -51,7 +51,7 @@ test('a cloud provider is set up and tested, and a wrong key is marked at its fi
   const labels = () => page.$$eval('datalist option', (options) => options.map(({ label }) => label));
   await shows(
     labels,
-    models.state.models.map((model) => `gpt-4o → ${model}`),
+    models.state.models.map((model) => `gpt-6-luna → ${model}`),
   );
 
   // The wheel scrolls, also over the number that was typed last.

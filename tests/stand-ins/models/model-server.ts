@@ -41,7 +41,7 @@ export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 /** `url` is the address for Ollama, `apiUrl` that for a cloud provider. `state` may be changed at any time. */
 export async function startModelServer(initial: Partial<ModelState> = {}, port = 0) {
   const state: ModelState = {
-    models: ['qwen3-vl:2b-instruct', 'qwen2.5:1.5b', 'gpt-4o'],
+    models: ['qwen3-vl:2b-instruct', 'qwen2.5:1.5b', 'gpt-6-luna'],
     reply: STOCK_REPLY,
     ...initial,
   };

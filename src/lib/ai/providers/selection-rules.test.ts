@@ -16,7 +16,7 @@ describe('choosing a provider', () => {
   test('each cloud provider keeps its own address and model', () => {
     const edited = edit(choose({}, 'openai'), { providerKey: 'openai', field: 'model', value: 'mine' });
     const gemini = choose(choose(edited, 'ollama'), 'gemini');
-    expect(gemini).toMatchObject({ aiProvider: 'api', aiModel: 'gemini-2.5-flash' });
+    expect(gemini).toMatchObject({ aiProvider: 'api', aiModel: 'gemini-3.5-flash-lite' });
     expect(choose(gemini, 'openai')).toMatchObject({
       aiApiUrl: 'https://api.openai.com/v1',
       aiModel: 'mine',

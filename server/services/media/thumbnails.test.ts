@@ -214,6 +214,7 @@ describe('videos', () => {
     await learnVideoInfo([clip], new AbortController().signal);
     const tile = await generateVideoThumbnail(clip);
     expect(await isPlaceholder(tile)).toBe(false);
+    updateVideoInfo(clip, {});
     await learnVideoInfo([clip], new AbortController().signal);
     expect(await findCachedThumbnail(clip)).toBe(tile);
     const facts = {

@@ -1,7 +1,7 @@
 import i18next from 'i18next';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
+import { unsubmittedFilesFor, withoutSubmittedClips } from '../../lib/agencies/unsubmitted';
 import { pageQueryClient } from '../../lib/client/query-client';
 import { filesAsStored } from '../../lib/files/files-as-stored';
 import { numbersOf } from '../../lib/files/numbers';
@@ -45,7 +45,8 @@ export interface SubmitRequest {
 export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const { agency } = request;
   const hasWork = await runLocked(agency, async () => {
-    const chosen = await filesAsStored(request.files, { toSubmit: true });
+    const pressed = withoutSubmittedClips(request.files, [agency]);
+    const chosen = await filesAsStored(pressed, { toSubmit: true });
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
     if (files?.length === 0) notify.info(i18next.t('operate:submit.asgNothingSent'));

@@ -3,7 +3,7 @@ import { agencyKey, TRACKED_AGENCIES, type TrackedAgency } from '../../../common
 import type { EnrichedFile } from '../../../common/library/records';
 import { credentialsToSend, hasAgencyCredentials } from '../../lib/agencies/credentials';
 import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
-import { sendableFilesFor, unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
+import { sendableFilesFor, unsubmittedFilesFor, withoutSubmittedClips } from '../../lib/agencies/unsubmitted';
 import { filesAsStored } from '../../lib/files/files-as-stored';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import { canUseCredentials } from '../../lib/settings/credentials';
@@ -46,7 +46,9 @@ export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
   const hasWork = await runLocked('asg', async () => {
     const before = await readSubmitSettings();
     if (!before) return false;
-    const request = { ...pressed, files: await filesAsStored(pressed.files, { toSubmit: true }) };
+    const agencies = resolveAsgTargets(pressed, before).targets.map(({ agency }) => agency);
+    const files = withoutSubmittedClips(pressed.files, agencies);
+    const request = { ...pressed, files: await filesAsStored(files, { toSubmit: true }) };
     const plan = resolveAsgTargets(request, before);
     if (plan.targets.length === 0) return tellNothingSent(plan, 'every agency skipped');
     for (const { agency } of plan.targets)

@@ -10,7 +10,7 @@ export interface ScreenState extends ViewState {
   selection: ReadonlySet<string>;
   /** The numbers that these files had when they were chosen: by now, another one may have a path of theirs. */
   chosenNumbers: ReadonlyMap<string, number>;
-  /** Something was selected since the folder was opened, and the user has not said "Deselect" since. */
+  /** Something was selected since the folder was opened, and since then neither deleted nor let go by "Deselect". */
   hasChosen: boolean;
   /** The file that the preview and the metadata speak of. */
   activeFile: GridFile | null;

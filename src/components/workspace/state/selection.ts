@@ -216,6 +216,9 @@ export function forgetFiles(paths: readonly string[]): void {
   const isGone = activeFile && hasNormalizedPath(toNormalizedPathSet(paths), activeFile.path);
   if (isGone) screen.set({ activeFile: null, lastPlace: currentPlace() });
   select(withoutNormalizedPaths(selection, paths));
+  // Whoever has deleted all that was selected means the other files next.
+  const left = screen.get();
+  if (selection.size > 0 && left.selection.size === 0 && !left.activeFile) screen.set({ hasChosen: false });
 }
 
 export function getSelectedFiles(): GridFile[] {

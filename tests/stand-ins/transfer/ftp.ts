@@ -174,7 +174,7 @@ function hangUp(session: Session): void {
   session.commandSocket.destroy();
 }
 
-/** Node takes a connection that was reset for one that has ended, when there was something left to read. */
+/** Before version 24, Node takes a connection that was reset for one that has ended, when there was something left to read. */
 function wasReset(socket: Socket): boolean {
   try {
     readSync((socket as unknown as { _handle: { fd: number } })._handle.fd, Buffer.alloc(1));
@@ -222,6 +222,9 @@ class FaultyFiles extends FileSystem {
     // Heard before the package takes it for the end of the file.
     data?.once('end', () => {
       isBroken = wasReset(data);
+    });
+    data?.once('error', () => {
+      isBroken = true;
     });
     let isWhole = false;
     let isFirst = true;

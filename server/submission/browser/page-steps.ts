@@ -55,6 +55,15 @@ export async function jsClickHandle(page: Page, element: ElementHandle): Promise
   await page.evaluate((found) => (found as unknown as DomElement).click(), element);
 }
 
+/** Whether the page shows an error of the portal's server, or Chrome's own where no answer came. */
+export function isOutage(page: Page): Promise<boolean> {
+  const isInPage = () =>
+    location.protocol === 'chrome-error:' ||
+    (performance.getEntriesByType('navigation')[0]?.responseStatus ?? 0) >= 500;
+  // A page that is just being left tells nothing.
+  return page.evaluate(isInPage).catch(() => false);
+}
+
 /** Clicks two known pop-ups away, until the function given back is called or the document is left. */
 export async function installPopupDismisser(page: Page): Promise<() => Promise<void>> {
   await page.evaluate(dismissInPage);
@@ -64,6 +73,8 @@ export async function installPopupDismisser(page: Page): Promise<() => Promise<v
 
 declare const window: { __popupDismisserId?: ReturnType<typeof setInterval> };
 declare const document: DomParent;
+declare const location: { protocol: string };
+declare const performance: { getEntriesByType(type: 'navigation'): { responseStatus?: number }[] };
 
 function dismissInPage(): void {
   clearInterval(window.__popupDismisserId);

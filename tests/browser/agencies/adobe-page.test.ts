@@ -218,6 +218,7 @@ describe('the submit on the uploads page', () => {
   });
 
   test('a content type that did not take stops before Submit, and clears only clean-checked files', async () => {
+    adobe.state.plays.banner = true;
     add('a.jpg');
     add('unchecked.jpg');
     const onStep = (key: string, message: string) => key === 'cleanup' && lines.push(message);
@@ -325,6 +326,7 @@ describe('the delivery through the file chooser', () => {
   }
 
   test('goes by the reloaded grid and the upload issues, and ends on the grid', async () => {
+    adobe.state.plays.banner = true;
     adobe.add('b.jpg', { place: 'issues' });
     expect(await deliver(['a.jpg', 'b.jpg', CAFE])).toEqual({ uploaded: ['a.jpg', CAFE], failed: ['b.jpg'] });
     expect(adobe.requests('POST /en/upload').map(({ files }) => files.length)).toEqual([2, 1]);

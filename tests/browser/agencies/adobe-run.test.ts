@@ -118,11 +118,20 @@ test('a photo is not even uploaded while Adobe lacks one of its releases', async
   await run();
   expect(adobe.entries('review').at(-1)).toMatchObject({ originalName: 'two.jpg', releases: [501, 502] });
 
-  // A list without any release tells nothing.
-  await photos('late.jpg');
-  askFor('late.jpg', 'Gone');
+  // A list without any release tells nothing before the upload.
+  await photos('late.jpg', 'sea.jpg');
+  askFor('late.jpg', 'Ann Sample');
   adobe.state.releases = [];
-  expect((await run()).said).toContain('Adobe has no release titled "Gone" — going without it: late.jpg');
+  // As all that was sent is in review, nothing is left for the page, which would take the photo without its release.
+  adobe.state.plays.submitAnswer = 502;
+  const { said, summary } = await run();
+  expect(said).toContain(
+    'Adobe lists no release titled "Ann Sample" — the file waits there: add its release and submit it there',
+  );
+  expect(summary).toMatchObject({ uploaded: 2, submitted: 1, failed: 1 });
+  expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 1 });
+  expect(adobe.entries('pending')).toMatchObject([{ originalName: 'late.jpg', title: 'Title of late.jpg' }]);
+  expect(adobe.names('deleted')).toEqual([]);
   expectAgreement();
 });
 
@@ -433,6 +442,20 @@ describe('a run', () => {
     expect((await running).summary).toMatchObject({ uploaded: 2, submitted: 0, failed: 2 });
     expect([storedIds(), sorted('pending')]).toEqual([[], BOTH]);
     expect(history()[0]?.error).toMatch(/sign/i);
+  });
+
+  test('nothing is uploaded while Adobe itself answers with errors', async () => {
+    await photos('a.jpg');
+    const away = { reply: { status: 503, body: '<h1>We will be back soon</h1>' } };
+    Object.assign(adobe.faults, { 'GET /en/portfolio': away, 'GET /en/uploads': away });
+    expect((await run()).errors).toEqual([
+      'Adobe Stock answers with an error of its own. Nothing was uploaded. Please try again later.',
+    ]);
+    expect(adobe.entries()).toEqual([]);
+
+    // A list that only cannot be read holds nothing up.
+    delete adobe.faults['GET /en/uploads'];
+    expect((await run()).summary).toMatchObject({ submitted: 1 });
   });
 
   test('delivers no further chunk once the session has ended', async () => {

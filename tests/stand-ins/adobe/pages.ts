@@ -14,6 +14,7 @@ const STYLE = `<style>
   [aria-selected="true"] { outline: 3px solid royalblue } label { display: block; margin: 6px 0 }
   aside { position: fixed; inset: 0 0 0 auto; width: 300px; padding: 12px; overflow: auto; background: #eee }
   .modal--ftp:not([data-state="show"]) { display: none }
+  .banner { position: fixed; inset: 0; z-index: 1; padding: 80px; background: #eeee }
   .text-sregular { max-height: 80px; overflow: auto }
   .modal__content { position: fixed; top: 80px; left: 60px; width: 350px; padding: 20px; background: white; border: 1px solid }
 </style>`;
@@ -62,6 +63,7 @@ function uploadsPage({ headers, query }: PortalVisit, state: AdobeState): Portal
       ? readList(state, 'pending').content
       : listed(state, 'pending').slice(0, PAGE_SIZE).map(rowOf);
   const {
+    banner,
     submitDisabled,
     refusal,
     noBrowse,
@@ -76,6 +78,7 @@ function uploadsPage({ headers, query }: PortalVisit, state: AdobeState): Portal
     <button hidden>Browse</button>
     <p id="drop-zone" hidden>Drop your files here, or <button id="browse">Browse</button></p>
     ${query.upload ? SFTP_PANEL : ''}<div id="grid"></div><aside></aside>
+    ${banner ? '<div class="banner">Cookies? <button>Accept all</button></div>' : ''}
     <script type="module" src="/in-page/dialogs.js"></script>`;
   return portalPage(state, html, { content, contentCategories: CATEGORIES, plays });
 }

@@ -72,9 +72,12 @@ function form(name: 'email' | 'password', { plays, account }: AdobeState, compla
     ${plays.userSendsSignIn && !complaint ? sendWhenTyped(name, account[name], '#continue') : ''}`);
 }
 
+/** Behind the portal's address stand parts of the sign-in's own. */
+const BACK_FROM_SIGN_IN = '#old_hash=&from_ims=true?client_id=contributor&api=authorize&scope=openid';
+
 function letIn({ query }: PortalVisit, { session }: AdobeState): PortalReply {
   return redirect(
-    PORTAL + (query.next ?? '/'),
+    PORTAL + (query.next ?? '/') + BACK_FROM_SIGN_IN,
     `session=${session}; Domain=adobe.com; Path=/; Secure; HttpOnly`,
   );
 }

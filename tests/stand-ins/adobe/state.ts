@@ -73,6 +73,8 @@ interface Plays {
   submitAnswer?: 502 | 'never';
   deleteRefused?: boolean;
 
+  /** A consent banner lies over the uploads page, and nobody answers it. */
+  banner?: boolean;
   submitDisabled?: boolean;
   noBrowse?: boolean;
   noTerms?: boolean;

@@ -5,7 +5,7 @@ import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
-import type { DomParent } from '../../../browser/page-dom';
+import type { DomElement, DomParent } from '../../../browser/page-dom';
 import { jsClick, jsClickHandle } from '../../../browser/page-steps';
 import { type OnLeftOut, stillWhole } from '../../../core/files/gone-files';
 import { uploadLimitMs } from '../../../core/files/upload-limit';
@@ -16,7 +16,7 @@ import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
 import { isGone, log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
 
-declare const document: DomParent;
+declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
 
 const DEFAULT_BROWSER_CHUNK = 25;
 const LOOK_AGAIN_MS = 3000;
@@ -168,8 +168,21 @@ async function openChooser(page: Page): Promise<FileChooser> {
     await recordAgencyPage(page, { agency: 'adobe', step: 'upload-suspended' });
     throw new Error(ADOBE_UPLOAD_SUSPENDED_CODE);
   }
-  const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), browse.click()]);
+  const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), press(page, browse)]);
   return chooser;
+}
+
+/** By the mouse, unless that would meet what lies over the button, such as a consent banner: it is the user's to answer. */
+async function press(page: Page, button: ElementHandle): Promise<void> {
+  await button.scrollIntoView();
+  const { x, y } = await button.clickablePoint();
+  const isFree = await page.evaluate(
+    (one, left, top) => document.elementFromPoint(left, top)?.closest('button') === (one as unknown),
+    button,
+    x,
+    y,
+  );
+  await (isFree ? button.click() : jsClickHandle(page, button));
 }
 
 /** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */

@@ -4,7 +4,7 @@ import { resolveAdobeCategory } from '../../../csv/formats/adobe-categories';
 
 export const ADOBE_STATUS_READY_TO_SUBMIT = 'state_data_complete';
 
-/** In the order of the CSV's category numbers. Only for a list that comes without its own. */
+/** In the order of the CSV's category numbers. */
 const ADOBE_CATEGORY_TREE_IDS = [
   10001, 10092, 10162, 10209, 10235, 10255, 10283, 10432, 10486, 10556, 10584, 10631, 10683, 10733, 10778,
   10797, 10834, 10868, 10927, 10958, 10988,
@@ -57,9 +57,12 @@ export function rowsOf(body: unknown): Record<string, unknown>[] {
 
 export function resolveCategoryTreeId(name: string, catalogue?: unknown): number | null {
   const place = resolveAdobeCategory(name) - 1;
-  const row: unknown = Array.isArray(catalogue) && catalogue[place];
-  const live = isRecord(row) ? Number(row.treeId) : 0;
-  return Number.isFinite(live) && live > 0 ? live : (ADOBE_CATEGORY_TREE_IDS[place] ?? null);
+  const known = ADOBE_CATEGORY_TREE_IDS[place] ?? null;
+  const rows: unknown[] = Array.isArray(catalogue) ? catalogue : [];
+  const listed = rows.map((row) => (isRecord(row) ? Number(row.treeId) : 0));
+  const live = listed[place] ?? 0;
+  // The portal may add a category, or sort them anew: the place counts only once the known id is gone.
+  return live > 0 && !listed.some((id) => id === known) ? live : known;
 }
 
 function numberOf(value: unknown): number | null {

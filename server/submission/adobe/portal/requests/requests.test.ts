@@ -99,6 +99,12 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
   ["keeps the portal's category", {}, { category: 10162 }, { category: 10162 }],
   ['prefers the live category tree', { category: 'Animals/Wildlife' }, { category: 10162 }, { category: 42 }],
   [
+    'knows a category that has another place in the tree',
+    { category: 'Business/Finance' },
+    {},
+    { category: 10162 },
+  ],
+  [
     'sends no releases of an unticked file',
     { adobeReleaseTitles: ['Bo'] },
     {},
@@ -129,7 +135,7 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
   const { payload, unmatched } = buildAdobeSavePayload({
     listResponse: {
       content: [row(1, 'a.jpg', listed), row(2, 'B.jpg'), row(3, 'b.jpg')],
-      contentCategories: [{ treeId: '42' }],
+      contentCategories: [{ treeId: '42' }, { treeId: '10162' }, { treeId: '43' }],
       contentReleases: [
         { id: 4, title: 'Zo\u00e9', releaseState: 3 },
         { id: 5, title: 'Zoe\u0301 ', releaseState: 0 },

@@ -44,7 +44,7 @@ export interface AdobeSavePayloadResult {
   surplus: SurplusCopy[];
   /** The names that a file of the user's bears as well. They stand in no other list. */
   shared: string[];
-  missingReleases: { deliveredName: string; title: string }[];
+  missingReleases: { deliveredName: string; titles: string[] }[];
 }
 
 export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult {
@@ -70,8 +70,8 @@ export function buildAdobeSavePayload(input: SaveInput): AdobeSavePayloadResult 
       result.unmatched.push(deliveredName);
       continue;
     }
-    const missing = findMissingReleases(file, releases);
-    result.missingReleases.push(...missing.map((title) => ({ deliveredName, title })));
+    const titles = findMissingReleases(file, releases);
+    if (titles.length > 0) result.missingReleases.push({ deliveredName, titles });
     result.payload.push(saveEntryOf(file, entry, resolveReleaseIds(file, releases), input));
     result.matched.push({ deliveredName, id: entry.id, uuid: entry.uuid });
   }

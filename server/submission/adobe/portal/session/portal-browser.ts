@@ -1,12 +1,16 @@
 /* The browser of a run, which holds the profile's lock from before the opening until after the closing. */
 import { errorText } from '../../../../lib/error-text';
 import { isLoginPage } from '../../../browser/login-page';
+import { isOutage } from '../../../browser/page-steps';
 import { openSession, type PortalSession, windowClosed } from '../../../browser/session';
 import type { StepReporter } from '../batch-result';
 import { log, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
 import { checkAdobeSession } from './session-check';
+
+const PORTAL_AWAY =
+  'Adobe Stock answers with an error of its own. Nothing was uploaded. Please try again later.';
 
 interface AdobeOpenBrowserOptions {
   headless?: boolean;
@@ -26,7 +30,6 @@ export async function adobeOpenBrowser({
   const session = await openSession({ agency: 'adobe', flow: 'submit', mode, signal });
   try {
     await signInForUploads(session, onStep);
-    await openUploadsPage(session.page);
     log('Logged in and on uploads page.');
     return session;
   } catch (error) {
@@ -37,7 +40,7 @@ export async function adobeOpenBrowser({
   }
 }
 
-/** Throws what the user is to read. */
+/** Leaves the page on the uploads. Throws what the user is to read. */
 export async function signInForUploads(session: PortalSession, onStep?: StepReporter): Promise<void> {
   onStep?.('navigate', 'Navigating to uploads page…');
   const login = await ensureAdobeLoggedIn(session, {
@@ -47,6 +50,8 @@ export async function signInForUploads(session: PortalSession, onStep?: StepRepo
     onModeSwitch: () => onStep?.('navigate', 'Login required — opening visible browser…'),
   });
   if (!login.ok) throw new Error(login.error);
+  await openUploadsPage(session.page);
+  if (!login.confirmed && (await isOutage(session.page))) throw new Error(PORTAL_AWAY);
 }
 
 /**

@@ -35,8 +35,9 @@ export async function checkAdobeSession(page: Page, origin: string): Promise<Ado
 }
 
 export function classifyAddress(address: string, origin: string): 'portal' | keyof typeof BY_ADDRESS {
-  if (isLoginPage(address)) return 'sign-in';
   const url = URL.canParse(address) ? new URL(address) : undefined;
+  // The sign-in sends its users back with parts of its own address behind the portal's.
+  if (isLoginPage(url?.origin === origin ? url.pathname : address)) return 'sign-in';
   if (!url || !/^https?:$/.test(url.protocol)) return 'not-loaded';
   return url.origin === origin ? 'portal' : 'elsewhere';
 }

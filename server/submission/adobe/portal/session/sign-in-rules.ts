@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
-import { addressForLog, isLoginPage } from '../../../browser/login-page';
+import { addressForLog } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
 import type { PortalSession } from '../../../browser/session';
 import type { SignInRules, SignInVerdict } from '../../../browser/sign-in';
@@ -72,10 +72,11 @@ async function waitForSilentSignIn(
   { page, mode, signal }: PortalSession,
   origin: string,
 ): Promise<SignInVerdict> {
-  if (mode !== 'headless' || !isLoginPage(page.url())) return 'signed-out';
+  const isAtSignIn = () => classifyAddress(page.url(), origin) === 'sign-in';
+  if (mode !== 'headless' || !isAtSignIn()) return 'signed-out';
   for (let read = 0; read < SILENT_SIGN_IN_READS; read++) {
     if ((await sleep(ADDRESS_REREAD_MS, signal)) === 'stopped') break;
-    if (isLoginPage(page.url())) continue;
+    if (isAtSignIn()) continue;
     const check = await checkAdobeSession(page, origin);
     if (check.verdict !== 'not-loaded') return verdictOf(check);
   }

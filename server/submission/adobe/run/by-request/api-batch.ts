@@ -97,7 +97,7 @@ async function reportFailures(
   const { failed, rejectedSilently } = report;
   for (const reason of new Set(failed.map((file) => file.reason)))
     await onFailed(namesOf(failed.filter((file) => file.reason === reason)), reason);
-  await clear(namesOf(failed));
+  await clear(namesOf(failed.filter(({ isLeftThere }) => !isLeftThere)));
 
   const unlisted = neverListed(report);
   if (unlisted.length > 0) await onFailed(unlisted, ADOBE_NEVER_LISTED_MESSAGE);

@@ -1,7 +1,6 @@
 /* The stations of one chunk on the request path: clearance, readiness, list, save, verify, submit, placement. */
 import { ADOBE_LIMIT_MESSAGE, ADOBE_PAYMENT_MESSAGE } from '../../../../../common/agencies/adobe';
 import { sleep } from '../../../../lib/waits';
-import { listNames } from '../../../core/run-voice';
 import type { AdobeApiFile, BatchInfo } from '../../portal/batch-info';
 import type { BatchReporters } from '../../portal/batch-result';
 import { resolveAdobeContentTypeFlags } from '../../portal/content-flags';
@@ -106,9 +105,10 @@ async function identify(flow: Flow): Promise<AdobeSaveEntry[] | Ending> {
   flow.onListed?.(idsOf(matched));
   if (shared.length > 0) flow.onShared?.(shared);
   for (const name of unmatched) note(`${name}: no entry in Adobe's pending-upload listing`);
-  for (const title of new Set(missingReleases.map((missing) => missing.title))) {
-    const names = namesOf(missingReleases.filter((missing) => missing.title === title));
-    note(`Adobe has no release titled "${title}" — going without it: ${listNames(names)}`);
+  for (const { deliveredName, titles } of missingReleases) {
+    const listed = titles.map((title) => `"${title}"`).join(', ');
+    const reason = `Adobe lists no release titled ${listed} — the file waits there: add its release and submit it there`;
+    report.failed.push({ deliveredName, reason, isLeftThere: true });
   }
   if (payload.length > 0) return payload;
   if (shared.length === files.length) return { kind: 'completed' };
@@ -127,9 +127,10 @@ async function save(flow: Flow, entries: AdobeSaveEntry[]): Promise<IdentifiedFi
   // Nothing is submitted on a write of unknown outcome. The page path writes the whole record anew.
   if (outcome.kind !== 'done') return fallback(describeAdobeWriteFailure(outcome));
   recordFailedIds(flow, outcome.failedIds, 'save');
-  const survivors = report.identified.filter(({ id }) => !outcome.failedIds.includes(id));
+  const failed = new Set(namesOf(report.failed));
+  const survivors = report.identified.filter(({ deliveredName }) => !failed.has(deliveredName));
   if (survivors.length > 0) return survivors;
-  note('every file in this batch failed its metadata write; nothing was sent for moderation');
+  note('every file in this batch has failed; nothing was sent for moderation');
   return { kind: 'completed' };
 }
 
@@ -194,7 +195,7 @@ async function submit(flow: Flow, files: IdentifiedFile[]): Promise<Ending> {
     default:
       // Only the answer may have been lost.
       await placeSentFiles(flow, files);
-      if (flow.report.confirmed.size < flow.files.length) return fallback(describeAdobeWriteFailure(outcome));
+      if (flow.report.confirmed.size < files.length) return fallback(describeAdobeWriteFailure(outcome));
       return { kind: 'completed' };
   }
 }

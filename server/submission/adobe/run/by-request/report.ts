@@ -10,7 +10,8 @@ export interface AdobeFlowReport extends Pick<AdobeSavePayloadResult, 'unmatched
   rejectedSilently: Reconciliation['rejectedSilently'];
   /** Sent, and in neither list. */
   unconfirmed: string[];
-  failed: { deliveredName: string; reason: string }[];
+  /** `isLeftThere`: it lacks only its release, which the user can add there. */
+  failed: { deliveredName: string; reason: string; isLeftThere?: boolean }[];
   /** The wait after the delivery gave up on these. */
   notIngested: string[];
 }

@@ -11,15 +11,15 @@ export interface RunSummary {
 
 export interface RunEnd {
   summary: RunSummary | null;
-  /** Always an error. A sticky one stays until it is dismissed. */
-  toast: { text: string; sticky: boolean } | null;
+  /** Always an error. It stays until it is dismissed. */
+  toast: string | null;
 }
 
 interface RunEndInput {
   runError?: string;
   /** Of the final event, when there was one. */
   result?: RunSummary;
-  /** A run without these words shows an error only as a passing toast, and nothing when it told no result. */
+  /** A run without these words shows nothing when it told no result. */
   noResultMessage?: string;
   stopped?: boolean;
 }
@@ -29,21 +29,14 @@ export const NO_DETAILS: readonly string[] = [];
 /** The one decision of how an upload's end is told. Whoever pressed Stop needs no alarm. */
 export function summarizeRunEnd({ runError, result, noResultMessage, stopped = false }: RunEndInput): RunEnd {
   const line = (text: string, tone: RunTone): RunSummary => ({ text, tone, details: NO_DETAILS });
-  if (runError !== undefined && noResultMessage === undefined) {
-    return { summary: null, toast: stopped ? null : { text: runError, sticky: false } };
-  }
   const silence = noResultMessage === undefined ? null : line(noResultMessage, 'warning');
   const summary = runError === undefined ? (result ?? silence) : line(runError, 'error');
-  return {
-    summary,
-    toast: summary?.tone === 'error' && !stopped ? { text: summary.text, sticky: true } : null,
-  };
+  return { summary, toast: summary?.tone === 'error' && !stopped ? summary.text : null };
 }
 
 /** `receiver` is the agency, or the id of the user's own server. */
 export function showRunToast(receiver: string, { toast }: RunEnd): void {
-  const lasting = { id: toastId(receiver), duration: Number.POSITIVE_INFINITY };
-  if (toast) notify.error(toast.text, toast.sticky ? lasting : undefined);
+  if (toast) notify.error(toast, { id: toastId(receiver), duration: Number.POSITIVE_INFINITY });
   // A run that was started on another page has cleared nothing here.
   else clearRunToast(receiver);
 }

@@ -3,6 +3,8 @@ import { expect, it, vi } from 'vitest';
 import { recordProvenUploads } from '../../../server/services/status-controller/upload-records';
 import { getDb } from '../../../server/services/storage/database';
 import { at, library, makeFolder, post, write } from '../../server/running-library';
+import { applyPage } from '../../stand-ins/pond5/apply-csv';
+import type { PortalVisit } from '../../stand-ins/portal';
 import { page, redirect } from '../../stand-ins/portal-replies';
 import { lastOpenedPage } from '../helpers/hurried-page';
 import { keepOneChrome } from '../helpers/kept-chrome';
@@ -169,6 +171,14 @@ it.each([
   pond5.faults[PAGES] = { reply: ERROR_PAGE, after, times: 1 };
   expect((await run(described(['a.jpg']))).said).toContain(text);
   expect([pond5.names(), recorded(['a.jpg'])]).toEqual([arrived, arrived]);
+});
+
+it('sends no texts by a form that would fill clips on sale', async () => {
+  const form = applyPage({ query: {} } as PortalVisit, pond5.state);
+  const reply = { ...form, body: String(form.body).replace('value="21"', 'value="22"') };
+  pond5.faults[PAGES] = { reply, after: 4, times: 1 };
+  expect((await run(described(['a.jpg']))).said).toContain('want "21: ');
+  expect([pond5.names(), pond5.state.applies]).toEqual([['a.jpg'], []]);
 });
 
 it.each([

@@ -46,6 +46,7 @@ describe('Unfinished', () => {
   it.each([
     [page(6, 0, 0), 'the list kept changing — 3 reads, the last: read 0 of 6 items'],
     [page(null, 0, 0), 'unexpected page shape'],
+    [{ data: { total: 1, results: [{ deposit_item_id: 1, name: 'a.jpg' }] } }, 'unexpected page shape'],
     [page(9000, 0, 160), 'more than 50 pages'],
     [LOGIN_PAGE, 'Depositphotos is logged out (HTTP 200)'],
     ['<h1>Oops</h1>', 'not JSON (HTTP 200, text/html)'],

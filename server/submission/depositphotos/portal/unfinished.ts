@@ -111,10 +111,16 @@ async function readPage(portal: Portal, type: MediaType, offset: number) {
   const { data } = expectJson(await portal({ method: 'GET', path: unfinishedPath(type, offset) }));
   const page = isRecord(data) ? data : {};
   const total = numberOf(page.total);
-  if (!Number.isFinite(total) || !Array.isArray(page.results)) {
+  if (!Number.isFinite(total) || !Array.isArray(page.results) || hasOtherKeys(page.results)) {
     throw new DepositphotosReadError(`Unfinished ${type}: unexpected page shape`);
   }
   return { total, items: page.results.map(normaliseItem), isLast: offset + UNFINISHED_PAGE_SIZE >= total };
+}
+
+/** Under other names every file would look as if it had never arrived, and be sent again. */
+function hasOtherKeys(items: readonly unknown[]): boolean {
+  const isKnown = (item: unknown) => isRecord(item) && 'deposit_item_id' in item && 'filename_orig' in item;
+  return items.length > 0 && !items.some(isKnown);
 }
 
 /**

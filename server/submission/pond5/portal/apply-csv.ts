@@ -129,11 +129,12 @@ async function setControls(page: Page, command: string): Promise<void> {
       const box = document.querySelector(`input[type="checkbox"][name="${name}"]`);
       if (box && !box.checked) box.click();
     }
-    return document.querySelector(form.command)?.value ?? '';
+    return [form.status, form.command].map((list) => document.querySelector(list)?.value).join(': ');
   }, FORM);
-  // Without a command Pond5 ignores the file, and says nothing.
-  if (chosen !== command)
-    throw new Error(`Pond5 apply_csv command not set (want "${command}", got "${chosen}")`);
+  // Without a command Pond5 ignores the file, and says nothing. Of another status are clips that are on sale.
+  const wanted = `${NEEDS_EDITS_STATUS}: ${command}`;
+  if (chosen !== wanted)
+    throw new Error(`Pond5 apply_csv command not set (want "${wanted}", got "${chosen}")`);
 }
 
 async function attach(page: Page, csvPath: string): Promise<string> {

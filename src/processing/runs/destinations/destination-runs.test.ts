@@ -102,7 +102,7 @@ test.each<[Partial<DestinationRunResult>, string, string, string]>([
   const { summary, toast } = ftpRunEnd(initI18n().t as Translate, finished(result));
   expect(summary).toMatchObject({ text, tone });
   expect(summary?.details).toContainEqual(expect.stringContaining(line));
-  expect(toast).toEqual(tone === 'error' ? { text, sticky: true } : null);
+  expect(toast).toEqual(tone === 'error' ? text : null);
 });
 
 describe('following', () => {

@@ -153,7 +153,7 @@ test.each([
   ['an error', DREAMSTIME_RUN_CONFIG, [FAILURE], false, 'Login refused', [['Login refused', STICKY]]],
   ['an error after Stop', DREAMSTIME_RUN_CONFIG, [FAILURE], true, 'Login refused', []],
   ['silence', DREAMSTIME_RUN_CONFIG, [], false, expect.stringContaining('without reporting a result'), []],
-  ['an error without a wording', PLAIN, [FAILURE], false, undefined, [['Login refused', undefined]]],
+  ['an error without a wording', PLAIN, [FAILURE], false, 'Login refused', [['Login refused', STICKY]]],
   ['silence without a wording', PLAIN, [], false, undefined, []],
 ])('a run that ends with %s', async (_, config, events, isStopped, summary, toasts) => {
   const { result } = await card(config);

@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { purgeOrphanedRecords } from '../library/records/orphans';
-import { deleteFileRecordsFromDb } from '../library/records/rekey-file';
+import { deleteFileRecordsFromDb, updateFilePathInDb } from '../library/records/rekey-file';
 import { closeDatabase } from '../storage/database';
 import { noteOfFiles } from '../storage/file-notes';
 import { findCopies } from './copies';
@@ -55,6 +55,7 @@ test.each([
   ['20240602_120311(1).jpg', '20240602_120311.jpg', false],
   ['2024-06-02 12.03.11-1.jpg', '2024-06-02 12.03.11.jpg', false],
   ['240602-120311-2.jpg', '240602-120311.jpg', false],
+  ['20240602-120311-Rome-3.jpg', '20240602-120311-Rome.jpg', false],
   // Marked with its folder.
   ['DSC_4110.jpg', 'DSC_4110.NEF', false],
 ])('%s beside %s, of one second, may be a copy: %s', (name, submitted, isCopy) => {
@@ -106,6 +107,32 @@ test('an agency that has rejected the other one does not count, and one that is 
   `);
   expect(agenciesWithCopyOf(path)).toEqual(['adobe', 'shutterstock', 'getty']);
   removeTask(id);
+});
+
+test.each<[string, string, string[]?]>([
+  ['is a copy on an old drive', '7000 1717322592000', ['adobe']],
+  ['was exported anew, and got the time of the old one', '7001 1717322590500.25'],
+  ['has other texts of the same length', '7000 1717322593000'],
+])('a rejected photo goes again only once it has changed: it %s', (_, state, agencies) => {
+  const [rejected, pressed] = [addPhoto('/p/1.jpg'), addPhoto('/new/1.jpg')];
+  submit(rejected, 'adobe', 'A1');
+  db.exec("INSERT INTO adobe_approval (file_id, status) VALUES ('A1', 'rejected')");
+  const note = db.prepare('UPDATE image_metadata SET date_tags_of = ? WHERE file_path = ?');
+  note.run('7000 1717322590500.25', rejected);
+  note.run(state, pressed);
+  expect(agenciesWithCopyOf(pressed)).toEqual(agencies);
+});
+
+test('an export under the first name of a renamed photo may be a copy, and the next of its burst is none', () => {
+  for (const name of ['FJ1006', 'FJ1007']) submit(addPhoto(`/p/${name}.jpg`));
+  addPhoto('/p/FJ1008.jpg');
+  const renames = { FJ1006: 'water', water: 'calm-water', FJ1008: 'FJ1009', FJ1007: 'FJ1008' };
+  for (const [from, to] of Object.entries(renames)) updateFilePathInDb(`/p/${from}.jpg`, `/p/${to}.jpg`);
+  const again = addPhoto('/p/FJ1006.jpg');
+  const found = () => [...findCopies([again, '/p/FJ1009.jpg']).keys()];
+  expect(found()).toEqual([again]);
+  deleteFileRecordsFromDb('/p/calm-water.jpg');
+  expect(found()).toEqual([again]);
 });
 
 test('what is deleted here is still at its agencies, whatever comes to its path', () => {

@@ -187,7 +187,9 @@ export function mayReceive(path: string): boolean {
 /** The file tells these itself, or there are none (see below). */
 const TEXTS = ['title', 'description', 'keywords'] as const;
 const FACTS = ['file_mtime', 'width', 'height', 'date_created'];
-const ENTERED = [...RECORD_COLUMNS, 'shot_speed'].filter((column) => ![...TEXTS, ...FACTS].includes(column));
+const ENTERED = [...RECORD_COLUMNS, 'shot_speed', 'first_name'].filter(
+  (column) => ![...TEXTS, ...FACTS].includes(column),
+);
 
 const orElse = (column: string, first: string, second: string) =>
   `iif(ifnull(${first}.${column}, 0) IN (0, '', '[]'), ${second}.${column}, ${first}.${column})`;

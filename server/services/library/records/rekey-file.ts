@@ -40,6 +40,8 @@ export function updateFileRows(
   const isSameRow = rowForm(oldPath) === rowForm(newPath);
   getDb().transaction(() => {
     if (!isSameRow && !isMet) forgetLeftoverRows(newPath, atNew);
+    // Before its row leaves: a case twin at the new path keeps its own.
+    if (basename(oldPath) !== basename(newPath)) keepFirstName(oldPath);
     if (!atOld) moveRows(oldPath, newPath);
     else if (!isSameRow) copyRows(oldPath, newPath);
     prepared(
@@ -54,6 +56,11 @@ export function updateFileRows(
     repointJobs(oldPath, rebaserOf(oldPath, newPath, atOld));
     repointFileUpdates(oldPath, newPath);
   })();
+}
+
+function keepFirstName(path: string): void {
+  const sql = 'UPDATE image_metadata SET first_name = ? WHERE file_path = ? AND first_name IS NULL';
+  prepared(sql).run(basename(path), path);
 }
 
 export function repointFileQueue(

@@ -298,12 +298,13 @@ test('when one of two copies is deleted, the other keeps what was entered for it
   await untilIndexed(kept);
   await untilIndexed(copy);
   getDb().exec("UPDATE image_metadata SET category = 'Copied', country = 'Peru'");
-  const enter =
-    "UPDATE image_metadata SET category = 'Travel', country = '', editorial = 1 WHERE file_path = ?";
+  const enter = `UPDATE image_metadata SET category = 'Travel', country = '', editorial = 1, first_name = 'C0001.MP4'
+    WHERE file_path = ?`;
   getDb().prepare(enter).run(kept);
   unlinkSync(copy);
   await vi.waitUntil(() => !isIndexed(copy), { timeout: 30_000 });
   expect(getEditableMetadata(kept)).toMatchObject({ category: 'Travel', country: 'Peru', editorial: true });
+  expect(getDb().prepare('SELECT first_name FROM image_metadata').pluck().get()).toBe('C0001.MP4');
 });
 
 test('a vanished file is forgotten while others are written without a pause', async () => {

@@ -78,6 +78,7 @@ import { migration077 } from './077-replaced-files';
 import { migration078 } from './078-dates-with-offset';
 import { migration079 } from './079-capture-seconds';
 import { migration080 } from './080-deleted-submissions';
+import { migration081 } from './081-first-names';
 
 /**
  * Every step of the schema. Version 28 never existed. One that builds `image_metadata` anew must copy the `rowid` too: it
@@ -163,4 +164,5 @@ export const allMigrations: readonly Migration[] = [
   migration078,
   migration079,
   migration080,
+  migration081,
 ];

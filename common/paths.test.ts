@@ -1,5 +1,12 @@
 import { describe, expect, it } from 'vitest';
-import { deleteKeysAtOrUnder, isDescendantKey, isKeyAtOrUnder, normalizePath } from './paths';
+import {
+  deleteKeysAtOrUnder,
+  folderKey,
+  isDescendantKey,
+  isKeyAtOrUnder,
+  normalizePath,
+  rootFinder,
+} from './paths';
 
 describe('normalizePath', () => {
   it.each([
@@ -15,6 +22,25 @@ describe('normalizePath', () => {
     expect(normalizePath(path)).toBe(key);
     expect(normalizePath(key)).toBe(key);
   });
+});
+
+it.each([
+  ['D:\\Photos\\', 'd:/photos'],
+  ['d:/PHOTOS', 'd:/photos'],
+  ['\\\\NAS\\Share\\', '/nas/share'],
+  ['Z:', 'z:/'],
+  ['Z:\\', 'z:/'],
+  ['/', '/'],
+  ['//', '/'],
+  ['', ''],
+])('the folder key of %j is %j', (path, key) => {
+  expect(folderKey(path)).toBe(key);
+});
+
+it('the innermost root decides, and of two spellings the first', () => {
+  const find = rootFinder(['D:\\Photos', 'D:\\Photos\\2024', 'd:/photos/2024/']);
+  expect(find('d:/photos/2024/x')).toBe('D:\\Photos\\2024');
+  expect(find('D:\\PhotosOld\\x')).toBeUndefined();
 });
 
 describe('subtrees of keys', () => {

@@ -22,6 +22,30 @@ export function isKeyAtOrUnder(key: string, ancestorKey: string): boolean {
   return key === ancestorKey || isDescendantKey(key, ancestorKey);
 }
 
+/**
+ * The form in which folders are compared: the path key without a trailing separator, which only the top of a drive or
+ * of the file system keeps.
+ */
+export function folderKey(path: string): string {
+  const key = normalizePath(path);
+  const trimmed = key.replace(/\/$/, '');
+  if (trimmed === '') return key;
+  return /^[a-z]:$/.test(trimmed) ? `${trimmed}/` : trimmed;
+}
+
+/** Looks up the innermost of several roots around a path, as it is written there; of two for one folder the first. */
+export function rootFinder<Root extends string | { path: string }>(
+  roots: readonly Root[],
+): (path: string) => Root | undefined {
+  const innermostFirst = roots
+    .map((root) => ({ root, key: folderKey(typeof root === 'string' ? root : root.path) }))
+    .sort((a, b) => b.key.length - a.key.length);
+  return (path) => {
+    const wanted = folderKey(path);
+    return innermostFirst.find(({ key }) => isKeyAtOrUnder(wanted, key))?.root;
+  };
+}
+
 interface KeyStore {
   keys(): Iterable<string>;
   delete(key: string): boolean;

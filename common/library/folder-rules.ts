@@ -1,19 +1,16 @@
+import { folderKey, isKeyAtOrUnder } from '../paths';
+
 /**
  * Each rule is a folder and covers everything below it; one that begins with "!" excludes. The deepest rule
- * decides, and between two for the same folder the first. `keyOf` gives a form without a trailing separator.
+ * decides, and between two for the same folder the first.
  */
-export function ruleFor(
-  path: string,
-  rules: readonly string[],
-  keyOf: (path: string) => string,
-): 'included' | 'excluded' | undefined {
-  const key = keyOf(path);
+export function ruleFor(path: string, rules: readonly string[]): 'included' | 'excluded' | undefined {
+  const key = folderKey(path);
   let decidingLength = -1;
   let verdict: 'included' | 'excluded' | undefined;
   for (const rule of rules) {
-    const ruleKey = keyOf(folderOfRule(rule));
-    const matches = key === ruleKey || key.startsWith(`${ruleKey}/`);
-    if (!matches || ruleKey.length <= decidingLength) continue;
+    const ruleKey = folderKey(folderOfRule(rule));
+    if (!isKeyAtOrUnder(key, ruleKey) || ruleKey.length <= decidingLength) continue;
     decidingLength = ruleKey.length;
     verdict = rule.startsWith('!') ? 'excluded' : 'included';
   }

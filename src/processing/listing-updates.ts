@@ -1,8 +1,8 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { EnrichedFile, FolderContents } from '../../common/library/records';
+import { normalizePath } from '../../common/paths';
 import { folderContentsKey } from '../lib/client/queries';
 import { noteOwnWrites } from '../lib/files/own-writes';
-import { aiPathKey } from '../lib/files/paths';
 import { readListingsSoon } from '../lib/folders/listing/folder-refresh';
 import type { TaskObserver } from './tasks/task-store';
 
@@ -44,8 +44,8 @@ function patchFile(
   patch: Partial<EnrichedFile>,
 ): void {
   const contents = queryClient.getQueryData<FolderContents>(folderContentsKey(folder));
-  const key = aiPathKey(path);
-  const file = contents?.files.find((one) => aiPathKey(one.path) === key);
+  const key = normalizePath(path);
+  const file = contents?.files.find((one) => normalizePath(one.path) === key);
   const names = Object.keys(patch) as (keyof EnrichedFile)[];
   if (!contents || !file || names.every((name) => file[name] === patch[name])) return;
   const files = contents.files.map((one) => (one === file ? { ...file, ...patch } : one));

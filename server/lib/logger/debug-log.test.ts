@@ -14,7 +14,7 @@ import {
   setDebugTags,
 } from './debug-log';
 import { dayFileName, localDate, resolveLogDir } from './log-files';
-import { mapLegacyTag } from './tag-map';
+import { targetOfTag } from './tag-map';
 
 await outwaitMidnight();
 
@@ -62,7 +62,7 @@ describe('tags', () => {
     ['Adobe', { domain: 'jobs', op: 'Adobe' }],
     ['constructor', { domain: 'jobs', op: 'constructor' }],
   ])('%s', (tag, target) => {
-    expect(mapLegacyTag(tag)).toEqual(target);
+    expect(targetOfTag(tag)).toEqual(target);
   });
 
   it.each([

@@ -3,7 +3,7 @@ import { createLogger, domainFilterAllows, isDebugLogsEnabled, passesGate, setDo
 import { isErrorObject, logJson } from './log-json';
 import { maskJson, maskText } from './mask';
 import { FileSink } from './sinks/file-sink';
-import { mapLegacyTag } from './tag-map';
+import { targetOfTag } from './tag-map';
 import { isErrorLine, readDayLines, rewriteDayFile } from './today-log';
 import type { LogDomain, Logger } from './types';
 
@@ -16,7 +16,7 @@ let echoes = true;
 
 /** Writes an info line under a free-form tag, when the user's debug switches let it pass. */
 export function debugLog(tag: string, message: string, ...extra: unknown[]): void {
-  const { domain, op } = mapLegacyTag(tag);
+  const { domain, op } = targetOfTag(tag);
   if (!passesGate('info', domain)) return;
   const text = joinMessage(message, extra);
   loggerFor(domain).info(text, { op });
@@ -31,7 +31,7 @@ export function debugLog(tag: string, message: string, ...extra: unknown[]): voi
  * text holds up whoever prints the next line, and the whole server with it: there the log alone has it.
  */
 export function debugError(tag: string, message: string, ...extra: unknown[]): void {
-  const { domain, op } = mapLegacyTag(tag);
+  const { domain, op } = targetOfTag(tag);
   const text = joinMessage(message, extra);
   if (process.platform !== 'win32') {
     console.error(`[${clockTime(new Date())}][${tag}] ERROR: ${maskText(text)}`);

@@ -64,7 +64,7 @@ const TAG_PREFIX_MAP: readonly (readonly [string, LogDomain])[] = [['ftp-dest:',
 const FALLBACK_DOMAIN: LogDomain = 'jobs';
 
 /** The domain and operation behind a free-form tag. */
-export function mapLegacyTag(tag: string): TagTarget {
+export function targetOfTag(tag: string): TagTarget {
   const known = TAG_MAP.get(tag);
   if (known) return known;
   const prefixed = TAG_PREFIX_MAP.find(([prefix]) => tag.startsWith(prefix));

@@ -7,10 +7,10 @@ import { tellOfFiles } from '../../lib/http/file-news';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import { inTurns } from '../../lib/turns/in-turns';
-import { rowForm } from '../../services/library/records/case-twins';
 import { findVanished, followAtOnce } from '../../services/library/watch/file-changes';
 import { findLeftPaths } from '../../services/metadata/metadata-index';
 import { broadcastFolderChanged } from '../../services/status-controller/broadcast';
+import { rowForm } from '../../services/storage/stored-paths';
 
 /** What these do for a file has nothing to do with the others, so it goes on without those that have left. */
 const EACH_BY_ITSELF =

@@ -6,7 +6,7 @@ import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { setupSse } from '../../lib/http/sse-channel';
-import { cancelQueuedStepForLegacyTask, tick } from '../../services/job-coordinator';
+import { cancelStepOfTask, tick } from '../../services/job-coordinator';
 import {
   addQueueSubscriber,
   addTask,
@@ -50,7 +50,7 @@ processingQueueRoutes.delete('/api/processing/queue/:id', (ctx) => {
   // Nothing waits any more for a task that was only taken from the list. One that is given up holds back its files.
   const end = (['stopped', 'error'] as const).find((known) => known === ctx.query.end);
   if (end && task?.status === 'queued') updateTaskStatus(task.id, end);
-  if (task && cancelQueuedStepForLegacyTask(task, end)) ctx.body = { success: true };
+  if (task && cancelStepOfTask(task, end)) ctx.body = { success: true };
   else apiError(ctx, 404, 'queue.taskNotFound', 'Task not found or cannot be removed (still running)');
 });
 

@@ -1,11 +1,11 @@
 import Router from '@koa/router';
-import { isKeyAtOrUnder } from '../../../common/paths';
+import { folderKey, isKeyAtOrUnder } from '../../../common/paths';
 import { apiError } from '../../lib/http/api-error';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf } from '../../lib/http/request-values';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { purgeOrphanedRecords, scanOrphansGuarded } from '../../services/library/records/orphans';
-import { listSourceRoots, sourceKey } from '../../services/sources/workspaces';
+import { listSourceRoots } from '../../services/sources/workspaces';
 import { guardSources } from '../guards/source-guard';
 
 /** Clears the index of files that are gone. A workspace that is only away never counts as gone. */
@@ -56,5 +56,5 @@ dbMaintenanceRoutes.post('/api/db/orphan-purge', async (ctx) => {
 /** A folder that is gone may have held workspaces on a drive that is only unplugged. */
 function workspacesBelow(folder: string): string[] {
   if (folder === '') return [];
-  return listSourceRoots().filter((root) => isKeyAtOrUnder(sourceKey(root), sourceKey(folder)));
+  return listSourceRoots().filter((root) => isKeyAtOrUnder(folderKey(root), folderKey(folder)));
 }

@@ -9,7 +9,7 @@ import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
 import { batchCheckMetadataStatus } from '../metadata/metadata-index';
 import { placesOfSubmissions, type WhyLost } from '../status-controller/queue/waiting-submissions';
-import { noteLeftBehind, showFailedStep } from './queue-bridge/legacy-bridge';
+import { noteLeftBehind, showFailedStep } from './queue-bridge/step-tasks';
 import { isSuspended } from './setup';
 import type { StepEnd } from './step-events';
 import {

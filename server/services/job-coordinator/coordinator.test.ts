@@ -27,7 +27,7 @@ import { setLostTextsHook } from '../status-controller/queue/waiting-submissions
 import { getDb } from '../storage/database';
 import {
   cancelAgencyQueuedSteps,
-  cancelQueuedStepForLegacyTask,
+  cancelStepOfTask,
   createJob,
   createJobWithCoverage,
   getJob,
@@ -50,7 +50,7 @@ import {
 import { settleLostTexts } from './ai-dependents';
 import { ROWS_PER_TURN } from './endings';
 import { isPortionOwed } from './portions';
-import { TASKS_PER_TURN } from './queue-bridge/legacy-bridge';
+import { TASKS_PER_TURN } from './queue-bridge/step-tasks';
 
 withScriptedRuns();
 
@@ -428,7 +428,7 @@ describe('stopping', () => {
     const [running, queued] = listTasks();
     addTask({ type: 'ai', folder: '/page', files: ['a.jpg'], batchGroup: 'bg-1' });
     addTask({ type: 'getty', folder: '/p', batchGroup: 'job-gone' });
-    expect([running, queued].map((task) => cancelQueuedStepForLegacyTask(task!))).toEqual([false, true]);
+    expect([running, queued].map((task) => cancelStepOfTask(task!))).toEqual([false, true]);
     expect(stepsOf(job).slice(2)).toEqual(['ai stopped', 'adobe error', 'ai queued', 'adobe pending']);
     expect(cardOf('adobe', 'error').leftBehind).toEqual({ files: queued?.files, stopped: false });
     expect([cancelAgencyQueuedSteps('adobe'), cancelAgencyQueuedSteps('ai')]).toEqual([2, 1]);
@@ -441,7 +441,7 @@ describe('stopping', () => {
     for (const file of files) createJob({ intent: 'auto-watch', folder: '/p', files: [`/p/${file}`] });
     const { job } = tavik(files);
     const [, second] = listTasks(({ status }) => status === 'queued');
-    cancelQueuedStepForLegacyTask(second!);
+    cancelStepOfTask(second!);
     while (runs.active.has('ai')) endRun('ai');
     expect([stepsOf(job), runs.active.get('adobe')?.files]).toEqual([['adobe running'], ['0.jpg', '2.jpg']]);
     expect(cardOf('adobe', 'running').leftBehind?.files).toEqual(['1.jpg']);
@@ -449,7 +449,7 @@ describe('stopping', () => {
 
   test.each<[string, (other: Job) => void]>([
     ['its own job', ({ id }) => stopJob(id)],
-    ['its card, while it waits', () => cancelQueuedStepForLegacyTask(cardOf('ai', 'queued'), 'stopped')],
+    ['its card, while it waits', () => cancelStepOfTask(cardOf('ai', 'queued'), 'stopped')],
     ['its type, while it waits', () => cancelAgencyQueuedSteps('ai')],
   ])('a submission of which the AI still has one file ends when that work is stopped by %s', (_, stop) => {
     setActivePipelineCheck(() => true);

@@ -6,7 +6,7 @@ import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep, endSteps } from './endings';
 import { pathsForAi, promotePendingSteps, tick } from './pass';
-import { giveUpLegacyTasks, stopLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { giveUpTasksOfSteps, stopTaskOfStep } from './queue-bridge/step-tasks';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
@@ -59,7 +59,7 @@ export function onStepError(
 function giveUpAiWork(job: Job, error: string): void {
   const steps = getStepsForJob(job.id).filter(({ type, status }) => type === 'ai' && status === 'queued');
   const undescribed = new Map(steps.map((step) => [step.id, pathsForAi(step, job)]));
-  giveUpLegacyTasks(undescribed, error);
+  giveUpTasksOfSteps(undescribed, error);
   endSteps(steps, { status: 'error', error }, [...undescribed.values()].flat());
 }
 
@@ -126,7 +126,7 @@ export function stopJobs(jobIds: Iterable<string>): number {
     for (const id of ids) updateJobStatus(id, 'stopping');
     settleDependents(aiSteps, { status: 'stopped' });
   });
-  for (const step of waiting) stopLegacyTaskForStep(step);
+  for (const step of waiting) stopTaskOfStep(step);
   // Last, for a run may report at once, and the pass must then find nothing of these jobs to start.
   for (const { type } of running) {
     if (type === 'ai') executor.stopAiBatch();

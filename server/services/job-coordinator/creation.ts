@@ -15,7 +15,7 @@ import { stampScheduleJobId } from '../schedule/scheduled-submissions';
 import { textsAskedAbout } from '../status-controller/queue/interrupted-tasks';
 import { isRequested } from '../status-controller/queue/text-requests';
 import { tickOnceThereIsRoom } from './pass';
-import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
+import { bridgeQueuedStepsForJob } from './queue-bridge/step-tasks';
 import { wiring } from './setup';
 import {
   type ActiveAiFiles,

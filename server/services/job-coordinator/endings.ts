@@ -4,7 +4,7 @@ import { writebackJobTerminal, writebackStepError } from '../schedule/schedule-w
 import { settleDependents } from './ai-dependents';
 import { forgetDescribed } from './described-files';
 import { workInPortions } from './portions';
-import { removeLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { removeTaskOfStep } from './queue-bridge/step-tasks';
 import { emitStepEnd, type StepEnd } from './step-events';
 import {
   deleteJob,
@@ -33,7 +33,7 @@ export function endSteps(steps: readonly StepHead[], end: StepEnd, undescribed?:
   });
   for (const step of steps) {
     // The card of a run that came to its end stays on the page; that of a stopped one goes.
-    removeLegacyTaskForStep(step, end.status === 'stopped' ? undefined : ['queued']);
+    removeTaskOfStep(step, end.status === 'stopped' ? undefined : ['queued']);
     emitStepEnd(step, end);
   }
 }
@@ -46,7 +46,7 @@ export function endStep(step: StepHead, end: StepEnd, undescribed?: readonly str
 export function finishJob(jobId: string): void {
   const steps = getStepHeads(jobId);
   if (steps.every(({ status }) => status === 'stopped')) {
-    for (const step of steps) removeLegacyTaskForStep(step);
+    for (const step of steps) removeTaskOfStep(step);
     deleteStoppedJob(jobId);
     return;
   }

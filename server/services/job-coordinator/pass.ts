@@ -14,10 +14,10 @@ import { endStep, finishJob } from './endings';
 import { doNextPortion, isPortionOwed } from './portions';
 import {
   bridgePromotedStep,
-  claimOrCreateLegacyTaskForStep,
+  claimTaskOfStep,
   endTasksWithoutRun,
-  reconcileLegacyQueue,
-} from './queue-bridge/legacy-bridge';
+  removeOrphanTasks,
+} from './queue-bridge/step-tasks';
 import { takePortalRefusal } from './refusals/portal-refusal-latch';
 import { cancelQueuedSubmitSteps } from './refusals/refusal-cancel';
 import { isBusy, isSuspended, wiring } from './setup';
@@ -69,7 +69,7 @@ export function tick(): void {
       // A job may go only when those who wait for its steps have seen how they ended.
       if (!isWanted) finishJobs();
     }
-    reconcileLegacyQueue();
+    removeOrphanTasks();
   } finally {
     isPassing = false;
   }
@@ -157,7 +157,7 @@ function claimAndExecute(step: JobStep, job: Job): void {
     return;
   }
   updateStepStatus(id, 'running');
-  claimOrCreateLegacyTaskForStep({ ...step, files }, job);
+  claimTaskOfStep({ ...step, files }, job);
   const { executor } = wiring();
   if (type === 'ai') executor.startAiBatch(id, files);
   else executor.startSubmissionPipeline(id, type, job.folder, files, job.options);

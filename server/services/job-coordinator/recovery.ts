@@ -11,7 +11,7 @@ import { stopJobs } from './coordinator';
 import { forgetNotesOfGoneSteps } from './described-files';
 import { endStep } from './endings';
 import { holdBackJobs, tick } from './pass';
-import { bridgeQueuedStepsForJob } from './queue-bridge/legacy-bridge';
+import { bridgeQueuedStepsForJob } from './queue-bridge/step-tasks';
 import { wiring } from './setup';
 import {
   clearFinishedJobs,

@@ -5,7 +5,7 @@ import { getLogger } from '../../lib/logger/registry';
 import { listTasks, updateTaskStatus } from '../status-controller/queue/processing-queue';
 import { settleDependents } from './ai-dependents';
 import { tick } from './pass';
-import { requeueLegacyTaskForStep } from './queue-bridge/legacy-bridge';
+import { requeueTaskOfStep } from './queue-bridge/step-tasks';
 import { type ActiveCheck, wiring } from './setup';
 import { getHoldingSteps, getStep, updateStepStatus } from './store';
 
@@ -122,7 +122,7 @@ function retryOrFail(step: JobStep): void {
       context,
     );
     updateStepStatus(step.id, 'queued');
-    requeueLegacyTaskForStep(step);
+    requeueTaskOfStep(step);
     retries.set(step.id, count + 1);
   }
   tick();

@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import { getMediaType } from '../../../common/library/media-types';
 import type { FolderEntry, MediaFile, MediaType } from '../../../common/library/records';
-import { normalizePath } from '../../../common/paths';
+import { folderKey } from '../../../common/paths';
 import { isDraft } from '../../lib/drafts';
 import { type Entry, readEntries } from '../../lib/entries';
 import { inTurns } from '../../lib/turns/in-turns';
@@ -153,9 +153,9 @@ export async function checkFolderExistence(
   const folder = await findFolder(folderPath);
   if (folder === undefined) return { folderExists: false, missingFiles: [] };
   const names = new Set((await readdir(folder).catch(() => [])).map((name) => name.toLowerCase()));
-  const folderKey = folderKeyOf(folderPath);
+  const key = folderKey(folderPath);
   const missingFiles = filePaths.filter(
-    (path) => folderKeyOf(dirname(path)) === folderKey && !names.has(basename(path).toLowerCase()),
+    (path) => folderKey(dirname(path)) === key && !names.has(basename(path).toLowerCase()),
   );
   return { folderExists: true, missingFiles };
 }
@@ -214,8 +214,4 @@ const collator = new Intl.Collator();
 
 function byName(a: FolderEntry, b: FolderEntry): number {
   return collator.compare(a.name, b.name);
-}
-
-function folderKeyOf(path: string): string {
-  return normalizePath(path).replace(/\/$/, '');
 }

@@ -1,12 +1,13 @@
 import { opendir, stat } from 'node:fs/promises';
 import { dirname, parse, resolve } from 'node:path';
 import type { SourceCheck, SourceState } from '../../../common/library/records';
+import { folderKey } from '../../../common/paths';
 import { within } from '../../lib/waits';
 import { findAwayFolders } from './absent-drives';
 import { type DriveKinds, driveKinds } from './drive-kinds';
 import { type DriveKind, isNetworkStylePath } from './drive-table';
 import { createProbeSlots } from './probe-slots';
-import { findSourceRoot, sourceKey } from './workspaces';
+import { findSourceRoot } from './workspaces';
 
 /*
  * Tells within bounded time whether a workspace root can be reached. A folder that is not found may only mean
@@ -189,11 +190,11 @@ export function createSourceProbe({ platform, readAttributes, kinds }: ProbeEnvi
     performance.now() - (okAt.get(key) ?? Number.NEGATIVE_INFINITY) < OK_REUSE_MS;
 
   return {
-    lastKnownState: (root) => lastState.get(sourceKey(root)),
-    lastKnownDevice: (root) => lastDevice.get(sourceKey(root)),
+    lastKnownState: (root) => lastState.get(folderKey(root)),
+    lastKnownDevice: (root) => lastDevice.get(folderKey(root)),
 
     async probeSourceRoot(root, { fresh = false, maxWaitMs = Number.POSITIVE_INFINITY } = {}) {
-      const key = sourceKey(root);
+      const key = folderKey(root);
       const canReuse = () => !fresh && isRecentlyOk(key);
       if (!canReuse() && !running.has(key)) await kinds.driveKindWait(root);
       if (canReuse()) return 'ok';

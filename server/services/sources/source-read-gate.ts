@@ -1,6 +1,7 @@
 import type { SourceCheck, SourceState } from '../../../common/library/records';
+import { folderKey } from '../../../common/paths';
 import { firstUnavailable, lastKnownState, probeSourceRoot } from './source-probe';
-import { findSourceRoot, listSourceRoots, resolveSourceRoots, sourceKey } from './workspaces';
+import { findSourceRoot, listSourceRoots, resolveSourceRoots } from './workspaces';
 
 /**
  * The gates for work on one file, which is asked for with every tile of a grid. They go by the last known state
@@ -39,7 +40,7 @@ export function knownUnavailableSource(target: string): SourceCheck | undefined 
 export function noteSourceReadFailure(target: string): void {
   const root = findSourceRoot(target);
   if (root === undefined) return;
-  const key = sourceKey(root);
+  const key = folderKey(root);
   if (pendingRechecks.has(key)) return;
   if (performance.now() - (okRecheckAt.get(key) ?? Number.NEGATIVE_INFINITY) < RECHECK_OK_WINDOW_MS) return;
   const recheck = probeSourceRoot(root, { fresh: true }).then((state) => {
@@ -56,5 +57,5 @@ export function warmSourceRoots(): void {
 }
 
 async function gateState(root: string): Promise<SourceState> {
-  return pendingRechecks.get(sourceKey(root)) ?? lastKnownState(root) ?? probeSourceRoot(root);
+  return pendingRechecks.get(folderKey(root)) ?? lastKnownState(root) ?? probeSourceRoot(root);
 }

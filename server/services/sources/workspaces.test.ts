@@ -14,20 +14,7 @@ import {
   reorderWorkspaces,
   resetSourceRootsMemo,
   resolveSourceRoots,
-  sourceKey,
 } from './workspaces';
-
-test.each([
-  ['D:\\Photos\\', 'd:/photos'],
-  ['d:/PHOTOS', 'd:/photos'],
-  ['\\\\NAS\\Share\\', '/nas/share'],
-  ['Z:', 'z:/'],
-  ['Z:\\', 'z:/'],
-  ['/', '/'],
-  ['//', '/'],
-])('the source key of %s is %s', (path, key) => {
-  expect(sourceKey(path)).toBe(key);
-});
 
 test.each([
   ['d:/photos/TRIPS\\Rome\\a.jpg', 'D:\\Photos\\Trips'],

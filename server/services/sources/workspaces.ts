@@ -1,6 +1,6 @@
 import { basename, resolve, sep } from 'node:path';
 import type { Workspace } from '../../../common/library/records';
-import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
+import { rootFinder } from '../../../common/paths';
 import { isAtOrBelow } from '../../lib/path-key';
 import { getDb, prepared } from '../storage/database';
 import { invalidateDriveKinds } from './drive-kinds';
@@ -75,17 +75,6 @@ export function reorderWorkspaces(orderedIds: readonly number[]): void {
   })();
 }
 
-/**
- * The form in which a path is compared with workspaces: the path key without a trailing separator, which
- * only a filesystem root keeps.
- */
-export function sourceKey(path: string): string {
-  const key = normalizePath(path);
-  const trimmed = key.replace(/\/$/, '');
-  if (trimmed === '') return key;
-  return /^[a-z]:$/.test(trimmed) ? `${trimmed}/` : trimmed;
-}
-
 /** The paths of all workspaces; none while the database cannot be read. */
 export function listSourceRoots(): string[] {
   return currentRoots().paths;
@@ -143,16 +132,6 @@ function currentRoots(): Roots {
     memo = undefined;
     return { paths: [], find: () => undefined, readAt: now };
   }
-}
-
-function rootFinder(roots: readonly string[]): RootFinder {
-  const mostSpecificFirst = roots
-    .map((root) => ({ root, key: sourceKey(root) }))
-    .sort((a, b) => b.key.length - a.key.length);
-  return (path) => {
-    const key = sourceKey(path);
-    return mostSpecificFirst.find((candidate) => isKeyAtOrUnder(key, candidate.key))?.root;
-  };
 }
 
 /** The folder itself and those below it. Compares a plain prefix: in LIKE, "_" and "%" of a name are wildcards. */

@@ -8,6 +8,11 @@ export function storedForm(filePath: string): string {
   return normalize(filePath);
 }
 
+/** The form in which the index compares names and paths: it ignores the case of A to Z only. */
+export function rowForm(path: string): string {
+  return path.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
+}
+
 /**
  * Which rows of a path column lie under a folder. The index may hold a path in either separator form, so
  * both are looked for. Ranges instead of LIKE: they are served by the column's index, follow its NOCASE

@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { pathBeforeDeletion } from '../../../common/paths';
-import { findContainingRoot, parentFolderOf, pathInRootStyle, toPathKey } from '../../lib/files/paths';
+import { folderKey, pathBeforeDeletion, rootFinder } from '../../../common/paths';
+import { parentFolderOf, pathInRootStyle } from '../../lib/files/paths';
 import { useWorkspaces } from '../../lib/folders/workspaces';
 import { isDialogOpen } from '../../lib/shell/dialogs';
 import { isEditing } from '../../lib/view/grid-edit-lock';
@@ -57,17 +57,17 @@ function showWatchedFile(path: string, roots: readonly string[]): void {
   const { session } = watchStore.get();
   if (trail.session !== session) trail = { session, folders: [], isLeft: false };
   const { selectedFolder, groupFolders, selection, hasChosen, leftTab } = screen.get();
-  const here = groupFolders ? null : toPathKey(selectedFolder ?? '');
+  const here = groupFolders ? null : folderKey(selectedFolder ?? '');
   const { folders } = trail;
   if (folders.length > 0 && here !== folders.at(-1)) trail.isLeft = true;
 
   const parent = parentFolderOf(path);
-  const key = toPathKey(parent);
+  const key = folderKey(parent);
   if (trail.isLeft || folders.includes(key)) return;
   if (here !== key && (isAtWork() || selection.size > 1 || leftTab === 'search')) return;
   folders.push(key);
   if (here === key) return;
-  const folder = pathInRootStyle(parent, findContainingRoot(parent, roots) ?? parent);
+  const folder = pathInRootStyle(parent, rootFinder(roots)(parent) ?? parent);
   openFolder(folder);
   // The user has not opened it: the next press may still be meant for the chosen photo.
   screen.set({ hasChosen });

@@ -1,6 +1,7 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
-import { aiPathKey, parentFolderOf } from '../files/paths';
+import { normalizePath } from '../../../common/paths';
+import { parentFolderOf } from '../files/paths';
 
 /* Which files an action covers, and which are being worked on already: every screen counts by these rules. */
 
@@ -48,16 +49,16 @@ interface Task {
 
 const AI_TASK_ACTIVE_STATUSES: readonly string[] = ['queued', 'waiting-ai', 'running', 'stopping'];
 
-/** The files of all AI tasks that are not over, as a set of `aiPathKey`s. */
+/** The files of all AI tasks that are not over, as a set of path keys. */
 export function activeAiTaskPaths(tasks: readonly Task[] = []): Set<string> {
   const active = tasks.filter(
     ({ type, status }) => type === 'ai' && AI_TASK_ACTIVE_STATUSES.includes(status),
   );
-  return new Set(active.flatMap(({ files = [] }) => files.map(aiPathKey)));
+  return new Set(active.flatMap(({ files = [] }) => files.map(normalizePath)));
 }
 
 export function anyFileInAiWork(files: readonly WorkedOnFile[], activePaths?: ReadonlySet<string>): boolean {
-  return files.some((file) => isFileInAiWork(file) || activePaths?.has(aiPathKey(file.path)));
+  return files.some((file) => isFileInAiWork(file) || activePaths?.has(normalizePath(file.path)));
 }
 
 /** The folder that uploads work on. The search tab shows files of many folders, and so has none. */

@@ -1,49 +1,19 @@
 import { expect, test } from 'vitest';
 import {
-  aiPathKey,
   dedupePaths,
-  findContainingRoot,
   folderPathPrefixes,
-  isPathIncluded,
   isPathWithin,
   isSameInsideOrParent,
   parentFolderOf,
   pathInRootStyle,
   rebasePath,
   rebasePaths,
-  rootPathKey,
-  toPathKey,
   withoutNormalizedPaths,
 } from './paths';
 
 test('removes paths whatever their spelling and keeps the others as they were stored', () => {
   const left = withoutNormalizedPaths(new Set(['C:\\Photos\\A', 'C:\\Photos\\B']), ['c:/photos//a']);
   expect([...left]).toEqual(['C:\\Photos\\B']);
-});
-
-test.each([
-  ['C:\\\\Photos\\', 'c:/photos', 'c://photos', 'c://photos/'],
-  ['C:\\', 'c:/', 'c:', 'c:/'],
-  ['c:', 'c:/', 'c:', 'c:'],
-  ['/', '/', '', '/'],
-])('the keys of %s: %s, %s, %s', (path, rootKey, ruleKey, aiKey) => {
-  expect([rootPathKey(path), toPathKey(path), aiPathKey(path)]).toEqual([rootKey, ruleKey, aiKey]);
-});
-
-test.each([
-  ['no rules', 'D:\\Photos\\a.jpg', [], false],
-  ['inside an included folder', 'D:\\Photos\\a.jpg', ['d:/photos/'], true],
-  ['a sibling with a longer name', 'D:\\Photos 2\\a.jpg', ['D:\\Photos'], false],
-  ['in an excluded subfolder', 'D:\\Photos\\Raw\\a.jpg', ['D:\\Photos', '!D:\\Photos\\Raw'], false],
-  [
-    'the deepest rule, whatever the order',
-    'D:\\Photos\\Raw\\a.jpg',
-    ['D:\\Photos\\Raw', '!D:\\Photos'],
-    true,
-  ],
-  ['the first of two rules for one folder', 'D:\\Photos\\a.jpg', ['!D:\\Photos', 'D:\\Photos'], false],
-])('include rules: %s', (_case, path, rules, included) => {
-  expect(isPathIncluded(path, rules)).toBe(included);
 });
 
 test.each([
@@ -77,12 +47,6 @@ test.each([
   ['C:\\A\\B', 'C:\\', false],
 ])('%s cannot be moved to %s: %s', (folder, destination, expected) => {
   expect(isSameInsideOrParent(folder, destination)).toBe(expected);
-});
-
-test('the innermost root decides, and of two spellings the first', () => {
-  const roots = ['D:\\Photos', 'D:\\Photos\\2024', 'd:/photos/2024/'];
-  expect(findContainingRoot('d:/photos/2024/x', roots)).toBe('D:\\Photos\\2024');
-  expect(findContainingRoot('D:\\PhotosOld\\x', roots)).toBeNull();
 });
 
 test.each([

@@ -1,26 +1,4 @@
-import { ruleFor } from '../../../common/library/folder-rules';
-import { isKeyAtOrUnder, normalizePath } from '../../../common/paths';
-
-/*
- * Four comparison forms of a path. They are not interchangeable: a key of one form never meets another's.
- * - `normalizePath` (common/paths), the server's key: runs of separators merged, a trailing one kept;
- * - `rootPathKey`, to tell what lies in what: runs merged, no trailing separator but that of a whole drive;
- * - `toPathKey`, for include rules: runs kept, trailing separators gone;
- * - `aiPathKey`, for running work: only the kind of separator and the letter case change.
- */
-
-export function rootPathKey(path: string): string {
-  const key = normalizePath(path).replace(/\/$/, '');
-  return /^([a-z]:)?$/.test(key) ? `${key}/` : key;
-}
-
-export function toPathKey(path: string): string {
-  return aiPathKey(path).replace(/\/+$/, '');
-}
-
-export function aiPathKey(path: string): string {
-  return path.replaceAll('\\', '/').toLowerCase();
-}
+import { folderKey, isKeyAtOrUnder, normalizePath } from '../../../common/paths';
 
 export function toNormalizedPathSet(paths: Iterable<string>): Set<string> {
   return new Set(Array.from(paths, normalizePath));
@@ -38,43 +16,20 @@ export function withoutNormalizedPaths(paths: ReadonlySet<string>, removed: Iter
 
 /** Keeps the first of several spellings of one folder. */
 export function dedupePaths(paths: readonly string[]): string[] {
-  const keys = paths.map(rootPathKey);
-  return paths.filter((path, at) => keys.indexOf(rootPathKey(path)) === at);
+  const keys = paths.map(folderKey);
+  return paths.filter((path, at) => keys.indexOf(folderKey(path)) === at);
 }
 
 // What lies in what
 
 /** Whether the path is the folder or lies anywhere below it. */
 export function isPathWithin(path: string, folder: string | null | undefined): boolean {
-  return !!folder && isKeyAtOrUnder(rootPathKey(path), rootPathKey(folder));
+  return !!folder && isKeyAtOrUnder(folderKey(path), folderKey(folder));
 }
 
 /** Where a folder cannot be moved to: into itself, or where it is already. */
 export function isSameInsideOrParent(folder: string, path: string): boolean {
-  return isPathWithin(path, folder) || rootPathKey(path) === rootPathKey(parentFolderOf(folder));
-}
-
-/** Looks up the innermost of several roots around a path; of two for one folder the first. */
-export function rootFinder<Root extends { path: string }>(
-  roots: readonly Root[],
-): (path: string) => Root | undefined {
-  const innermostFirst = roots
-    .map((root) => ({ root, key: rootPathKey(root.path) }))
-    .sort((a, b) => b.key.length - a.key.length);
-  return (path) => {
-    const pathKey = rootPathKey(path);
-    return innermostFirst.find(({ key }) => isKeyAtOrUnder(pathKey, key))?.root;
-  };
-}
-
-/** The root as it is written in the list. */
-export function findContainingRoot(path: string, roots: readonly string[]): string | null {
-  return rootFinder(roots.map((root) => ({ path: root })))(path)?.path ?? null;
-}
-
-/** Each rule is a folder; one that begins with "!" excludes. A path that none covers is not included. */
-export function isPathIncluded(path: string, rules: readonly string[]): boolean {
-  return ruleFor(path, rules, toPathKey) === 'included';
+  return isPathWithin(path, folder) || folderKey(path) === folderKey(parentFolderOf(folder));
 }
 
 // Pieces of a path, in its own spelling

@@ -1,7 +1,7 @@
 import { SOURCE_UNAVAILABLE_CODE } from '../../../common/api-error';
 import type { SourceState } from '../../../common/library/records';
+import { rootFinder } from '../../../common/paths';
 import type { Answer } from '../client/api';
-import { rootFinder } from './paths';
 
 /*
  * The drive of a workspace may be unplugged. Its files are then still known, but nothing can be done with

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
-import { fileNameOf, joinPath, rootFinder, segmentsOf } from '../files/paths';
+import { rootFinder } from '../../../common/paths';
+import { fileNameOf, joinPath, segmentsOf } from '../files/paths';
 
 export interface Breadcrumb {
   label: string;

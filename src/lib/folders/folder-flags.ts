@@ -1,6 +1,6 @@
 import type { ContentTypeGroup, FolderFlags, RetypeVerdict } from '../../../common/library/records';
+import { folderKey } from '../../../common/paths';
 import { callServer, fetchJson } from '../client/api';
-import { toPathKey } from '../files/paths';
 import { readStoredRecord, writeStored } from '../shell/page-storage';
 import type { Translate } from '../text/i18n';
 import { fetchFolderData } from './folder-data';
@@ -57,8 +57,8 @@ async function hasContentType(path: string, knownFlags?: FolderFlags): Promise<b
 }
 
 function flagsOf(path: string, map: FolderFlagsMap): FolderFlags | undefined {
-  const key = toPathKey(path);
-  return map[path] ?? Object.entries(map).find(([folder]) => toPathKey(folder) === key)?.[1];
+  const key = folderKey(path);
+  return map[path] ?? Object.entries(map).find(([folder]) => folderKey(folder) === key)?.[1];
 }
 
 export interface FolderFlagChange {

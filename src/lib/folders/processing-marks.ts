@@ -1,8 +1,8 @@
-import { aiPathKey } from '../files/paths';
+import { folderKey } from '../../../common/paths';
 
 /*
- * The markers tell what is being worked on, each in the form of `aiPathKey`: a folder or file and "/.ai" or
- * "/.submission", or the bare path of a file that an AI watch folder works on.
+ * The markers tell what is being worked on: the key of a folder and "/.ai" or "/.submission", or the key of a file
+ * that an AI watch folder works on.
  */
 
 interface ProcessingMarks {
@@ -32,12 +32,12 @@ export function isFolderSubmitting(
   expandedFolders: ReadonlySet<string>,
 ): boolean {
   if (markers.size === 0) return false;
-  if (markers.has(aiPathKey(folder) + SUBMISSION_MARK)) return true;
+  if (markers.has(folderKey(folder) + SUBMISSION_MARK)) return true;
   return !expandedFolders.has(folder) && folderProcessingMarkers(folder, markers).submission;
 }
 
 /** What every path below the folder begins with. A whole drive ("E:\") brings its own separator. */
 function prefixOf(folder: string): string {
-  const key = aiPathKey(folder);
+  const key = folderKey(folder);
   return key.endsWith('/') ? key : `${key}/`;
 }

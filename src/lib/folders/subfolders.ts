@@ -1,8 +1,9 @@
 import { type QueryClient, queryOptions, useQuery } from '@tanstack/react-query';
 import type { FolderContents, FolderEntry } from '../../../common/library/records';
+import { folderKey } from '../../../common/paths';
 import { callServer, fetchJson } from '../client/api';
 import { ALL_FOLDER_CONTENTS } from '../client/queries';
-import { isPathWithin, rootPathKey } from '../files/paths';
+import { isPathWithin } from '../files/paths';
 import { parseSourceUnavailable, retryUnlessSourceUnavailable } from '../files/sources';
 
 /** The folders directly in one. A folder that is gone has none; an unplugged drive throws. */
@@ -50,11 +51,11 @@ export function noteSubfolders(
 
 /** Closed branches of the tree keep their lists; after a move those of the given folders must be right again. */
 export function refetchStaleSubfolders(queryClient: QueryClient, folders: readonly string[]): void {
-  const keys = new Set(folders.map(rootPathKey));
+  const keys = new Set(folders.map(folderKey));
   const cached = queryClient.getQueryCache().findAll({ queryKey: ['subfolders'], type: 'inactive' });
   for (const { queryKey, state } of cached) {
     const folder = String(queryKey[1]);
-    if (state.data === undefined || !keys.has(rootPathKey(folder))) continue;
+    if (state.data === undefined || !keys.has(folderKey(folder))) continue;
     queryClient.fetchQuery({ ...subfoldersQuery(folder), staleTime: 0 }).catch(() => {});
   }
 }
@@ -66,7 +67,7 @@ export function dropNestedFolderContentsQueries(queryClient: QueryClient, path: 
     type: 'inactive',
     predicate: ({ queryKey }) => {
       const folder = String(queryKey[1]);
-      return isPathWithin(folder, path) && rootPathKey(folder) !== rootPathKey(path);
+      return isPathWithin(folder, path) && folderKey(folder) !== folderKey(path);
     },
   });
 }

@@ -3,7 +3,7 @@ import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import type { SubmissionHistoryHead } from '../../../common/jobs/history';
 import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { isRecord } from '../../../common/json';
-import { normalizePath, pathBeforeDeletion } from '../../../common/paths';
+import { folderKey, pathBeforeDeletion } from '../../../common/paths';
 import { fetchJson, sendRequest } from '../client/api';
 import { SUBMISSION_HISTORY } from '../client/queries';
 import { parseJson } from '../client/text-lines';
@@ -157,7 +157,6 @@ function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryR
 }
 
 const parsed = (json: string | null) => (json ? parseJson(json)?.value : undefined);
-const folderKey = (folder: string) => normalizePath(folder).replace(/\/$/, '');
 const folderPart = (file: string) => pathBeforeDeletion(file).replace(/[^\\/]*$/, '');
 const byId = (a: string, b: string) => Number(a) - Number(b) || a.localeCompare(b);
 

@@ -1,5 +1,5 @@
-import { normalizePath } from '../../../common/paths';
-import { fileNameOf, segmentsOf } from '../files/paths';
+import { folderKey } from '../../../common/paths';
+import { fileNameOf, isPathWithin, segmentsOf } from '../files/paths';
 import type { AdvancedSearchFilters } from './search-options';
 
 /** The folders to which the advanced search is limited, as the user added them. */
@@ -16,11 +16,11 @@ export function addToSearchScope(scope: SearchScope, folder: string): ScopeChang
   const same = scope.find((listed) => folderKey(listed) === key);
   if (same !== undefined) return { status: 'duplicate', scope: [...scope], existingLeaf: fileNameOf(same) };
 
-  const covering = scope.find((listed) => key.startsWith(folderKey(listed)));
+  const covering = scope.find((listed) => isPathWithin(folder, listed));
   if (covering !== undefined)
     return { status: 'covered', scope: [...scope], coveringLeaf: fileNameOf(covering) };
 
-  const kept = scope.filter((listed) => !folderKey(listed).startsWith(key));
+  const kept = scope.filter((listed) => !isPathWithin(listed, folder));
   return { status: 'added', scope: [...kept, folder], addedLeaf: fileNameOf(folder) };
 }
 
@@ -55,10 +55,4 @@ export function resolveScopeFolders(
 export function hasActiveSearchFilters(filters: Partial<AdvancedSearchFilters>): boolean {
   const { folder, folderScope, agency, status, scheduled, metaStatus, mediaType } = filters;
   return [folder, agency, status, scheduled, metaStatus, mediaType].some(Boolean) || !!folderScope?.length;
-}
-
-/** Ends in "/", so that "Beach" never covers "Beach 2" and a trailing separator makes no second folder. */
-function folderKey(folder: string): string {
-  const key = normalizePath(folder);
-  return key.endsWith('/') ? key : `${key}/`;
 }

@@ -86,7 +86,7 @@ export const aiWorkSignature = ofAllTasks((tasks) =>
     .join(),
 );
 
-/** The `aiPathKey`s of the files of all AI tasks that are not over. */
+/** The path keys of the files of all AI tasks that are not over. */
 export function useActiveAiPaths(): ReadonlySet<string> {
   const signature = useSyncExternalStore(taskStore.subscribe, aiWorkSignature);
   // biome-ignore lint/correctness/useExhaustiveDependencies: it stands for the tasks

@@ -1,11 +1,12 @@
 import { type QueryClient, useQueries, useQueryClient } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { folderOfRule } from '../../../common/library/folder-rules';
+import { folderOfRule, ruleFor } from '../../../common/library/folder-rules';
+import { folderKey } from '../../../common/paths';
 import { checkPreflight } from '../../lib/ai/preflight';
 import { folderExists } from '../../lib/ai/requests';
 import { flushPendingSettingWrites } from '../../lib/client/pending-writes';
 import { parseJson } from '../../lib/client/text-lines';
-import { isPathIncluded, isPathWithin, toPathKey } from '../../lib/files/paths';
+import { isPathWithin } from '../../lib/files/paths';
 import { settingsQuery, useSettings } from '../../lib/settings/settings';
 import { startWatch, stopWatch, useIsWatching, watchStore } from './watch';
 
@@ -22,18 +23,16 @@ function parseWatchMarks(stored: string | undefined): string[] {
 }
 
 const includedOf = (marks: readonly string[]) => marks.filter((mark) => !mark.startsWith('!'));
-const keyOf = (mark: string) => toPathKey(folderOfRule(mark));
 
 function withoutBranch(marks: readonly string[], folder: string): string[] {
-  const branch = `${toPathKey(folder)}/`;
-  return marks.filter((mark) => !`${keyOf(mark)}/`.startsWith(branch));
+  return marks.filter((mark) => !isPathWithin(folderOfRule(mark), folder));
 }
 
 /** A folder's own mark is taken away; one without gets the opposite of what it inherits. */
 export function marksAfterToggle(marks: readonly string[], folder: string): string[] {
   const others = withoutBranch(marks, folder);
-  if (marks.some((mark) => keyOf(mark) === toPathKey(folder))) return others;
-  return [...others, isPathIncluded(folder, marks) ? `!${folder}` : folder];
+  if (marks.some((mark) => folderKey(folderOfRule(mark)) === folderKey(folder))) return others;
+  return [...others, ruleFor(folder, marks) === 'included' ? `!${folder}` : folder];
 }
 
 export function marksAfterSetting(

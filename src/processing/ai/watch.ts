@@ -1,11 +1,11 @@
 import { t } from 'i18next';
 import type { WatchEvent } from '../../../common/ai/watch';
+import { normalizePath } from '../../../common/paths';
 import { sleep } from '../../../common/within';
 import { readableAiError } from '../../lib/ai/messages';
 import { streamWatch } from '../../lib/ai/requests';
 import { describeServerError } from '../../lib/client/api';
 import { getClientLogger } from '../../lib/client/client-log';
-import { aiPathKey } from '../../lib/files/paths';
 import { SourceUnavailableError } from '../../lib/files/sources';
 import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
@@ -28,7 +28,7 @@ interface WatchState {
   /** What the stream was started with. */
   folders: readonly string[];
   watchEvents: readonly WatchEntry[];
-  /** The `aiPathKey`s of the files that are being described. */
+  /** The path keys of the files that are being described. */
   filesInWork: readonly string[];
 }
 
@@ -121,7 +121,7 @@ function take(event: WatchEvent): void {
 
 function inWorkAfter(files: readonly string[], event: WatchEvent): readonly string[] {
   if (!('filePath' in event) || event.type === 'watch:file-detected') return files;
-  const key = aiPathKey(event.filePath);
+  const key = normalizePath(event.filePath);
   const others = files.filter((file) => file !== key);
   return event.type === 'watch:processing' ? [...others, key] : others;
 }

@@ -1,8 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { EnrichedFile } from '../../../common/library/records';
+import { normalizePath } from '../../../common/paths';
 import { activeAiTaskPaths, isFileInAiWork } from '../../lib/agencies/work-scope';
-import { aiPathKey } from '../../lib/files/paths';
 import { allTasks } from '../tasks/task-store';
 
 /* The editor of a file is locked from the moment AI is asked for until its result has been read back. */
@@ -42,7 +42,7 @@ const lockedPaths = new Set<string>();
 
 /** Whether a write of the file could cross the AI's, also when no editor shows it. */
 export function isAiWriting(path: string): boolean {
-  return lockedPaths.has(path) || activeAiTaskPaths(allTasks()).has(aiPathKey(path));
+  return lockedPaths.has(path) || activeAiTaskPaths(allTasks()).has(normalizePath(path));
 }
 
 export function useAiWriteLock({ file, activePaths, onOutsideEngage }: AiWriteLockInputs): AiWriteLock {
@@ -51,7 +51,7 @@ export function useAiWriteLock({ file, activePaths, onOutsideEngage }: AiWriteLo
   const inWork = isFileInAiWork(file);
   const [stored, setState] = useState<LockState>({ path, run: null, wasActive: false, settling: null });
   // While rendering, so that the fields are not open for one frame between two reasons.
-  const state = observe(stored, path, inWork, activePaths?.has(aiPathKey(path)) ?? false);
+  const state = observe(stored, path, inWork, activePaths?.has(normalizePath(path)) ?? false);
   if (state !== stored) setState(state);
   const { run, settling } = state;
   const reason = reasonOf(state, inWork);
@@ -89,7 +89,7 @@ export function useAiWriteLock({ file, activePaths, onOutsideEngage }: AiWriteLo
     const start = Symbol();
     setState((now) => ({ ...now, run: { start, stage: 'pending' } }));
     const queued = await work().catch((): string[] => []);
-    const isQueued = queued.some((other) => aiPathKey(other) === aiPathKey(path));
+    const isQueued = queued.some((other) => normalizePath(other) === normalizePath(path));
     setState((now) =>
       now.run?.start === start && now.run.stage === 'pending'
         ? { ...now, run: isQueued ? { start, stage: 'handoff' } : null }

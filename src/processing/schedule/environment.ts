@@ -6,7 +6,6 @@ import { type ScheduleRow, splitFolderAndName } from '../../lib/agencies/schedul
 import { activeAiTaskPaths, isFileInAiWork } from '../../lib/agencies/work-scope';
 import { folderContentsKey } from '../../lib/client/queries';
 import { pageQueryClient } from '../../lib/client/query-client';
-import { aiPathKey } from '../../lib/files/paths';
 import { checkSubmittedOnServer } from '../../lib/jobs/schedule';
 import { allTasks } from '../tasks/task-store';
 import { aiDispatchedPaths } from './bookkeeping';
@@ -70,7 +69,7 @@ export const isAiDispatchPending = (path: string) => dispatchPending.has(normali
 export function aiInFlightTest(): (path: string) => boolean {
   const active = activeAiTaskPaths(allTasks());
   return (path) =>
-    active.has(aiPathKey(path)) || isFileInAiWork(cachedFile(path) ?? { processingState: null });
+    active.has(normalizePath(path)) || isFileInAiWork(cachedFile(path) ?? { processingState: null });
 }
 
 /** Hands each file to the AI at most once. */

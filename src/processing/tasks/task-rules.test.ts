@@ -8,7 +8,7 @@ import { DISARMED, describeAllAgencySubmitOutcome, evaluateRunErrorToast } from 
 import type { ProcessingTask } from './task';
 import { appendPipelineLogLine } from './task-log';
 import { applyPipelineStateToTask, reconcileTaskStatus } from './task-status';
-import { buildTaskViews } from './task-views';
+import { buildTaskViews, countExtraFolders } from './task-views';
 
 const t: Translate = initI18n().t;
 const idle = { adobe: IDLE_PIPELINE, shutterstock: IDLE_PIPELINE, getty: IDLE_PIPELINE };
@@ -179,4 +179,9 @@ it.each([
   const nothing = { succeeded: [], partlyCovered: [], nothingNew: [], failed: [], skipped: [] };
   const outcome = describeAllAgencySubmitOutcome({ ...nothing, ...(result as object) }, t);
   expect(outcome).toEqual({ severity, sticky, message: expect.stringContaining(words) });
+});
+
+it('counts the top of a drive as one folder', () => {
+  expect(countExtraFolders('E:\\', ['E:\\a.jpg', 'e:/b.jpg'])).toBe(0);
+  expect(countExtraFolders('E:\\', ['E:\\a.jpg', 'E:\\Trip\\b.jpg'])).toBe(1);
 });

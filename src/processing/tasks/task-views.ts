@@ -1,9 +1,9 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
-import { pathBeforeDeletion } from '../../../common/paths';
+import { folderKey, pathBeforeDeletion } from '../../../common/paths';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { readableAiError } from '../../lib/ai/messages';
-import { aiPathKey, fileNameOf } from '../../lib/files/paths';
+import { fileNameOf } from '../../lib/files/paths';
 import type { Translate } from '../../lib/text/i18n';
 import type { PipelineRunState } from './agency/pipeline-state';
 import {
@@ -132,8 +132,8 @@ export function activeTaskCounts(tasks: readonly ProcessingTask[]): ActiveCounts
 
 export function countExtraFolders(folder: string, files: readonly string[]): number {
   if (!folder) return 0;
-  const parents = new Set(files.map((file) => aiPathKey(folderPartOf(pathBeforeDeletion(file)))));
-  return [...parents].filter((parent) => parent && parent !== aiPathKey(folder)).length;
+  const parents = new Set(files.map((file) => folderKey(folderPartOf(pathBeforeDeletion(file)))));
+  return [...parents].filter((parent) => parent && parent !== folderKey(folder)).length;
 }
 
 export function previousRunClosingNotice({ type, waitReason }: TaskView, t: Translate): string | undefined {

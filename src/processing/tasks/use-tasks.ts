@@ -1,6 +1,6 @@
 import { useMemo, useSyncExternalStore } from 'react';
+import { folderKey } from '../../../common/paths';
 import { useSlotWaitAgencies } from '../../lib/client/jobs-store';
-import { aiPathKey } from '../../lib/files/paths';
 import { useField } from '../../lib/view/store';
 import { useWatchedFilesInWork } from '../ai/watch';
 import { applyRunOutcomes, useRunOutcomes } from './agency/run-outcomes';
@@ -33,7 +33,7 @@ export const useQueuedCount = () => useSyncExternalStore(taskStore.subscribe, qu
 const activeFolderMarkers = ofAllTasks((tasks) => {
   const active = tasks.filter((task) => !isFinished(task));
   const markersOf = (tasks: readonly ProcessingTask[], marker: string) =>
-    [...new Set(tasks.flatMap(foldersOf))].map((folder) => `${aiPathKey(folder)}/${marker}`);
+    [...new Set(tasks.flatMap(foldersOf))].map((folder) => `${folderKey(folder)}/${marker}`);
   const [ai, others] = [active.filter(isAi), active.filter((task) => !isAi(task))];
   return JSON.stringify([...new Set([...markersOf(ai, '.ai'), ...markersOf(others, '.submission')])]);
 });

@@ -7,7 +7,7 @@ import { submittedAmong } from '../../schedule/already-submitted';
 import { writeJobOutcome } from '../../schedule/scheduled-submissions';
 import { isVideoFile } from '../../sources/scanner';
 import { prepared } from '../../storage/database';
-import { showFailedStep } from '../queue-bridge/legacy-bridge';
+import { showFailedStep } from '../queue-bridge/step-tasks';
 import { emitStepEnd } from '../step-events';
 import { getAllActiveSteps, getJob, inTransaction, updateStepStatus } from '../store';
 import type { PortalRefusal } from './portal-refusal-latch';

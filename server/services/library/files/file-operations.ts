@@ -19,13 +19,8 @@ import { knownUnavailableSource } from '../../sources/source-read-gate';
 import { broadcastFolderChanged } from '../../status-controller/broadcast';
 import { getDb } from '../../storage/database';
 import { createDepartureTest } from '../../storage/moved-files';
-import {
-  type CaseTwins,
-  type CaseTwinTest,
-  createCaseTwinTest,
-  hasCaseTwin,
-  rowForm,
-} from '../records/case-twins';
+import { rowForm } from '../../storage/stored-paths';
+import { type CaseTwins, type CaseTwinTest, createCaseTwinTest, hasCaseTwin } from '../records/case-twins';
 import { listedPath } from '../records/listed-names';
 import { beginMove, type OpenMove } from '../records/open-moves';
 import { deleteFileRecordsFromDb, repointFileQueue, updateFileRows } from '../records/rekey-file';

@@ -5,8 +5,7 @@ import { PhotoGoneError, patchMetadata, saveMetadataEdit } from '../../metadata/
 import { findPlaces } from '../../metadata/metadata-index';
 import { isHeld } from '../../sources/index-gate';
 import { findSourceRoot } from '../../sources/workspaces';
-import { storedForm } from '../../storage/stored-paths';
-import { rowForm } from '../records/case-twins';
+import { rowForm, storedForm } from '../../storage/stored-paths';
 import { findGone } from '../records/gone-files';
 import { followAtOnce } from '../watch/file-changes';
 import { pathExists } from './file-transfer';

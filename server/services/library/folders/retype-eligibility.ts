@@ -1,15 +1,14 @@
 import type { Database } from 'better-sqlite3';
 import type { RetypeVerdict } from '../../../../common/library/records';
-import { isKeyAtOrUnder } from '../../../../common/paths';
-import { sourceKey } from '../../sources/workspaces';
+import { folderKey, isKeyAtOrUnder } from '../../../../common/paths';
 
 /**
  * Whether a workspace may change its content type now. A submission fixes the type of its files when it
  * starts, so while one runs or waits, what was sent and what the library says would no longer agree.
  */
 export function isRetypeBlocked(db: Database, workspacePath: string): RetypeVerdict {
-  const workspace = sourceKey(workspacePath);
-  const isCovered = (row: { path: string }) => isKeyAtOrUnder(sourceKey(row.path), workspace);
+  const workspace = folderKey(workspacePath);
+  const isCovered = (row: { path: string }) => isKeyAtOrUnder(folderKey(row.path), workspace);
 
   // An AI step is no submission and blocks nothing.
   const submitting = db.prepare<[], { path: string }>(

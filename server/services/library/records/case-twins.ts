@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { rowForm } from '../../storage/stored-paths';
 
 /**
  * The index ignores the case of A to Z. Where the disk does not, "Del.JPG" and "Del.jpg" are two photos that share all
@@ -10,11 +11,6 @@ import { basename, dirname, join } from 'node:path';
 export interface CaseTwins {
   atOld?: boolean;
   atNew?: boolean;
-}
-
-/** The form in which the index compares names and paths. */
-export function rowForm(path: string): string {
-  return path.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 }
 
 /** Whether a file or folder lies beside the path whose name differs from its own in letter case only. */

@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path';
 import { findAwayFolders } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
 import { resolveSourceRoots } from '../../sources/workspaces';
-import { rowForm } from './case-twins';
+import { rowForm } from '../../storage/stored-paths';
 
 interface GoneFiles {
   gone: string[];

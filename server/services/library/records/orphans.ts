@@ -6,11 +6,11 @@ import type {
   OrphanScanResult,
 } from '../../../../common/library/operation-results';
 import type { SourceCheck } from '../../../../common/library/records';
-import { isKeyAtOrUnder } from '../../../../common/paths';
+import { folderKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { markReportStale } from '../../reports/daily-report';
 import { findAwayFolders } from '../../sources/absent-drives';
 import { checkSourcesFor } from '../../sources/source-probe';
-import { listSourceRoots, resolveSourceRoots, sourceKey } from '../../sources/workspaces';
+import { listSourceRoots, resolveSourceRoots } from '../../sources/workspaces';
 import { keepSubmissionsOfDeleted } from '../../status-controller/copies';
 import { getDb, prepared } from '../../storage/database';
 import { folderBounds, UNDER_FOLDER } from '../../storage/stored-paths';
@@ -171,7 +171,7 @@ async function findUnavailable(rootOf: ReadonlyMap<string, string>): Promise<Sou
 
 function leaveOut(files: RowsByFile, away: readonly SourceCheck[]): RowsByFile {
   if (away.length === 0) return files;
-  const rootKeys = away.map(({ root }) => sourceKey(root));
-  const isAway = (path: string) => rootKeys.some((rootKey) => isKeyAtOrUnder(sourceKey(path), rootKey));
+  const rootKeys = away.map(({ root }) => folderKey(root));
+  const isAway = (path: string) => rootKeys.some((rootKey) => isKeyAtOrUnder(folderKey(path), rootKey));
   return new Map([...files].filter(([path]) => !isAway(path)));
 }

@@ -1,7 +1,6 @@
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
-import { isKeyAtOrUnder } from '../../../../common/paths';
-import { sourceKey } from '../../sources/workspaces';
+import { folderKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { placeOfDeleted } from '../../storage/moved-files';
 
 /** Gives the new path of what was moved, and nothing for what was not. */
@@ -29,10 +28,10 @@ export function markGone(gone: ReadonlySet<string>, folder: string, entries: rea
 
 /** However the path is spelled. */
 function rebaser(oldPath: string, newPath: string): Rebase {
-  const oldKey = sourceKey(oldPath);
+  const oldKey = folderKey(oldPath);
   const depth = segmentsOf(oldPath).length;
   return (path) => {
-    if (!isKeyAtOrUnder(sourceKey(path), oldKey)) return undefined;
+    if (!isKeyAtOrUnder(folderKey(path), oldKey)) return undefined;
     return join(newPath, ...segmentsOf(path).slice(depth));
   };
 }

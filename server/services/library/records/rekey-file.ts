@@ -1,17 +1,18 @@
 import { unlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { folderKey } from '../../../../common/paths';
 import { renameThumbnailSource } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
 import { markReportStale } from '../../reports/daily-report';
-import { sourceKey } from '../../sources/workspaces';
 import { keepSubmissionsOfDeleted } from '../../status-controller/copies';
 import { keepUploadsOfDeleted } from '../../status-controller/upload-records';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
-import { type CaseTwins, rowForm } from './case-twins';
+import { rowForm } from '../../storage/stored-paths';
+import type { CaseTwins } from './case-twins';
 import { FILE_PATH_TABLES, LARGE_THUMBNAILS, type PathTable, QUEUE_TABLE } from './path-tables';
 import { jsonNameOf, type Rebase, rebaserOf } from './rebase';
 import { repointJobs, repointQueue, repointTaskFiles } from './rekey-jobs';
@@ -86,11 +87,11 @@ export function deleteRecordsBelow(folder: string, ways: readonly string[]): voi
   getDb().transaction(() => {
     const places = new Map<string, string | undefined>();
     for (const path of ways.map((way) => join(folder, way))) {
-      const [key, place] = [sourceKey(path), deleteRows(path, false)];
+      const [key, place] = [folderKey(path), deleteRows(path, false)];
       // Tables may have a file in different letter cases. Then it comes twice, and is known the first time only.
       places.set(key, places.get(key) ?? place);
     }
-    repointFileNotes(jsonNameOf(folder), (path) => places.get(sourceKey(path)));
+    repointFileNotes(jsonNameOf(folder), (path) => places.get(folderKey(path)));
   })();
 }
 

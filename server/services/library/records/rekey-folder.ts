@@ -1,8 +1,9 @@
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted, rememberDeletion } from '../../storage/moved-files';
+import { rowForm } from '../../storage/stored-paths';
 import { repointAutoSubmitMarks } from './auto-submit-marks';
-import { type CaseTwins, rowForm } from './case-twins';
+import type { CaseTwins } from './case-twins';
 import { FOLDER_PATH_TABLES, type PathTable } from './path-tables';
 import { rebaserOf } from './rebase';
 import { deleteRecordsBelow } from './rekey-file';

@@ -1,8 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { parseList, parseRecord } from '../../../../common/json';
+import { folderKey } from '../../../../common/paths';
 import { inTurns } from '../../../lib/turns/in-turns';
-import { sourceKey } from '../../sources/workspaces';
 import { getDb, prepared } from '../../storage/database';
 import { follow, markGone, nameOf, type Rebase } from './rebase';
 
@@ -29,7 +29,7 @@ const readOf = new WeakMap<object, NamedPaths>();
 
 export function repointHistory(oldPath: string, rebase: Rebase): void {
   const named = readNamedPaths();
-  const key = sourceKey(oldPath);
+  const key = folderKey(oldPath);
   const change: Change = (folder, files) => follow(rebase, nameOf(oldPath), folder, files);
   for (const id of [...(named.rows.get(key) ?? [])]) {
     const moved = changeRow(id, change);
@@ -39,7 +39,7 @@ export function repointHistory(oldPath: string, rebase: Rebase): void {
     const moved = rebase(folder);
     if (moved === undefined) continue;
     prepared('UPDATE submission_history SET folder = ? WHERE folder = ?').run(moved, folder);
-    addPath(named.folders, sourceKey(moved), moved);
+    addPath(named.folders, folderKey(moved), moved);
   }
 }
 
@@ -100,7 +100,7 @@ function readNamedPaths(): NamedPaths {
   const folders = prepared<{ folder: string }>(
     'SELECT DISTINCT folder FROM submission_history WHERE +id > ?',
   ).all(named.lastId);
-  for (const { folder } of folders) addPath(named.folders, sourceKey(folder), folder);
+  for (const { folder } of folders) addPath(named.folders, folderKey(folder), folder);
   named.lastId = lastId;
   return named;
 }

@@ -1,5 +1,4 @@
-import { isKeyAtOrUnder } from '../../../../common/paths';
-import { sourceKey } from '../../sources/workspaces';
+import { folderKey, isKeyAtOrUnder } from '../../../../common/paths';
 import { repointTasks } from '../../status-controller/queue/processing-queue';
 import { getDb, prepared } from '../../storage/database';
 import { repointFileNotes } from '../../storage/file-notes';
@@ -44,7 +43,7 @@ export function repointJobs(oldPath: string, rebase: Rebase): void {
  */
 export async function forgetInJobs(paths: readonly string[]): Promise<void> {
   if (paths.length === 0) return;
-  const gone = new Set(paths.map(sourceKey));
+  const gone = new Set(paths.map(folderKey));
   getDb().transaction(() => {
     changeSteps((folder, files) => JSON.stringify(markGone(gone, folder, JSON.parse(files))));
   })();
@@ -75,7 +74,7 @@ export function repointQueue(oldPath: string, newPath: string, rebase = rebaserO
 
 /** The tasks in memory, which the queue shows. */
 export function repointTaskFiles(oldPath: string, rebase: Rebase): void {
-  const oldKey = sourceKey(oldPath);
+  const oldKey = folderKey(oldPath);
   repointTasks(
     (key) => isKeyAtOrUnder(key, oldKey),
     ({ folder, files }) => follow(rebase, nameOf(oldPath), folder, files),

@@ -2,7 +2,6 @@
 
 import { parseList } from '../../../../common/json';
 import { folderOfRule, ruleFor } from '../../../../common/library/folder-rules';
-import { pathKey } from '../../../lib/path-key';
 import { getSetting, setSetting } from '../../storage/settings';
 import type { Rebase } from './rebase';
 
@@ -18,7 +17,7 @@ export function saveWatchMarks(marks: readonly string[]): void {
 }
 
 export function isExcludedFromWatch(path: string): boolean {
-  return ruleFor(path, readWatchMarks(), (any) => pathKey(any).replace(/\/$/, '')) === 'excluded';
+  return ruleFor(path, readWatchMarks()) === 'excluded';
 }
 
 /** An exclusion that stayed behind would hand a private folder to the AI as soon as it is renamed. */

@@ -1,3 +1,5 @@
+import { rowForm } from '../../storage/stored-paths';
+
 export interface AgencyStatusEntry {
   status: string;
   fileId?: string;
@@ -16,18 +18,14 @@ export class StatusMap extends Map<string, AgencyStatusEntry> {
 
   constructor(entries: Iterable<readonly [string, AgencyStatusEntry]>) {
     super(entries);
-    for (const path of this.keys()) this.#storedPaths.set(foldAsciiCase(path), path);
+    for (const path of this.keys()) this.#storedPaths.set(rowForm(path), path);
   }
 
   override get(path: string): AgencyStatusEntry | undefined {
-    return super.get(this.#storedPaths.get(foldAsciiCase(path)) ?? path);
+    return super.get(this.#storedPaths.get(rowForm(path)) ?? path);
   }
 
   override has(path: string): boolean {
     return this.get(path) !== undefined;
   }
-}
-
-function foldAsciiCase(text: string): string {
-  return text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase());
 }

@@ -1,6 +1,7 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { parentFolderOf, rootPathKey } from '../../../lib/files/paths';
+import { folderKey } from '../../../../common/paths';
+import { parentFolderOf } from '../../../lib/files/paths';
 import { SelectionLockBanner } from '../../editor/SelectionLockBanner';
 import { EmptyState } from '../../ui/display';
 import { ReplacedFilesNotice } from '../../workspace/files/ReplacedFilesNotice';
@@ -18,7 +19,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
   const { t } = useTranslation('workspace');
   const hasClipboard = useScreen('copiedFiles').length > 0;
   const hasFiles = lists.files.length > 0;
-  const isWorkspace = workspaces.some(({ path }) => rootPathKey(path) === rootPathKey(folderPath));
+  const isWorkspace = workspaces.some(({ path }) => folderKey(path) === folderKey(folderPath));
 
   return (
     <>

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
-import { findContainingRoot, folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
+import { rootFinder } from '../../../../common/paths';
+import { folderPathPrefixes, pathInRootStyle } from '../../../lib/files/paths';
 import type { FolderFlagsMap } from '../../../lib/folders/folder-flags';
 import { getWorkspaceGroup } from '../../../lib/folders/folder-types';
 import { useLatest } from '../../../lib/view/use-latest';
@@ -25,7 +26,7 @@ interface RevealPlan extends Pick<RevealSurroundings, 'activeTab' | 'hiddenGroup
 /** What of the tree must change for the folder to be seen. What may stay is the same object as before. */
 export function planRevealFolder(path: string, surroundings: RevealSurroundings): RevealPlan {
   const { workspacePaths, flags, activeTab, hiddenGroups, expandedGroups } = surroundings;
-  const root = findContainingRoot(path, workspacePaths);
+  const root = rootFinder(workspacePaths)(path) ?? null;
   if (root === null) return { root, group: null, activeTab, hiddenGroups, expandedGroups };
   if (!flags[root] && surroundings.flagsLoading) {
     return { root, group: 'unknown', activeTab: 'all', hiddenGroups, expandedGroups };

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react';
 import type { ContentTypeGroup, WorkspaceListEntry } from '../../../../common/library/records';
-import { rootFinder } from '../../../lib/files/paths';
+import { rootFinder } from '../../../../common/paths';
 import { useContentTypeColors } from '../../../lib/folders/content-type-colors';
 import { orderedContentTypeGroups } from '../../../lib/folders/folder-types';
 import { settingOrDefault, useSettings } from '../../../lib/settings/settings';

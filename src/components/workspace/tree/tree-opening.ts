@@ -1,7 +1,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type RefObject, useEffect, useRef } from 'react';
 import type { ContentTypeGroup } from '../../../../common/library/records';
-import { rebasePath, rootPathKey } from '../../../lib/files/paths';
+import { folderKey } from '../../../../common/paths';
+import { rebasePath } from '../../../lib/files/paths';
 import { FOLDER_TYPE_GROUPS, getWorkspaceGroup } from '../../../lib/folders/folder-types';
 import { useLatest } from '../../../lib/view/use-latest';
 import type { TreeGroup } from '../folders/workspace-groups';
@@ -125,5 +126,5 @@ export function useOpenSelected(
 }
 
 function isRowOf(row: TreeRow, path: string): boolean {
-  return isFolderRow(row) && rootPathKey(row.path) === rootPathKey(path);
+  return isFolderRow(row) && folderKey(row.path) === folderKey(path);
 }

@@ -3,9 +3,10 @@ import { FolderPlus } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FolderEntry, WorkspaceListEntry } from '../../../../../common/library/records';
+import { folderKey } from '../../../../../common/paths';
 import { describeServerError } from '../../../../lib/client/api';
 import { folderContentsKey } from '../../../../lib/client/queries';
-import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
+import { isSameInsideOrParent } from '../../../../lib/files/paths';
 import { orderedContentTypeGroups } from '../../../../lib/folders/folder-types';
 import { createFolder } from '../../../../lib/folders/folders';
 import { fetchSubfolders } from '../../../../lib/folders/subfolders';
@@ -124,7 +125,7 @@ function Picker({
   );
 }
 
-const isFolder = (path: string) => (folder: FolderEntry) => rootPathKey(folder.path) === rootPathKey(path);
+const isFolder = (path: string) => (folder: FolderEntry) => folderKey(folder.path) === folderKey(path);
 
 /** Network drives may leave out for a while what was just made on them. */
 function withFolder(folders: FolderEntry[], { path, name }: FolderEntry): FolderEntry[] {

@@ -1,4 +1,5 @@
-import { fileNameOf, isPathWithin, rootFinder } from '../../../../lib/files/paths';
+import { rootFinder } from '../../../../../common/paths';
+import { fileNameOf, isPathWithin } from '../../../../lib/files/paths';
 import type { FolderFlagsMap } from '../../../../lib/folders/folder-flags';
 import { contentTypeLabel } from '../../../../lib/folders/folder-types';
 

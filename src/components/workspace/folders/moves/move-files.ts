@@ -1,10 +1,11 @@
 import type { QueryClient } from '@tanstack/react-query';
+import { folderKey } from '../../../../../common/paths';
 import { describeServerError } from '../../../../lib/client/api';
 import { flushPendingSettingWrites } from '../../../../lib/client/pending-writes';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { moveFiles } from '../../../../lib/files/files';
 import type { ChosenFile } from '../../../../lib/files/numbers';
-import { parentFolderOf, toPathKey } from '../../../../lib/files/paths';
+import { parentFolderOf } from '../../../../lib/files/paths';
 import { notify } from '../../../../lib/shell/toast';
 import { formatErrorSummary } from '../../../../lib/text/format';
 import type { Translate } from '../../../../lib/text/i18n';
@@ -17,7 +18,7 @@ export async function moveFilesToFolder(
   t: Translate,
 ): Promise<void> {
   const folders = new Set(files.map(({ path }) => parentFolderOf(path)));
-  if ([...folders].every((folder) => toPathKey(folder) === toPathKey(destination))) return;
+  if ([...folders].every((folder) => folderKey(folder) === folderKey(destination))) return;
   try {
     // What was typed for the files is stored under their old paths.
     await flushPendingSettingWrites();

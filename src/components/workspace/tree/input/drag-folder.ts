@@ -1,8 +1,9 @@
 import { type DragEvent, useState } from 'react';
 import type { ContentTypeGroup } from '../../../../../common/library/records';
+import { folderKey } from '../../../../../common/paths';
 import { getClientLogger } from '../../../../lib/client/client-log';
 import type { ChosenFile } from '../../../../lib/files/numbers';
-import { isSameInsideOrParent, rootPathKey } from '../../../../lib/files/paths';
+import { isSameInsideOrParent } from '../../../../lib/files/paths';
 import { FILES_DRAG_TYPE } from '../../grid/FileGrid';
 import { isFolderRow, type TreeRow } from '../rows/tree-rows';
 
@@ -51,7 +52,7 @@ export function landingOn(
     return staysWhereItIs ? null : { kind: 'folder', path };
   }
   if (!types.includes(FILES_DRAG_TYPE)) return null;
-  const isOpen = openFolder !== null && rootPathKey(openFolder) === rootPathKey(path);
+  const isOpen = openFolder !== null && folderKey(openFolder) === folderKey(path);
   return isOpen ? null : { kind: 'folder', path };
 }
 

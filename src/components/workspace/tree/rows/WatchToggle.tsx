@@ -1,13 +1,13 @@
 import { Sparkles } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
-import { isPathIncluded } from '../../../../lib/files/paths';
+import { ruleFor } from '../../../../../common/library/folder-rules';
 import type { FolderWatch } from '../../../../processing/ai/watch-marks';
 import { cn } from '../../../ui/cn';
 
 export function FolderWatchToggle({ path, watch }: { path: string; watch: FolderWatch }): ReactElement {
   const { t } = useTranslation('workspace');
-  const on = isPathIncluded(path, watch.marks);
+  const on = ruleFor(path, watch.marks) === 'included';
   const label = t(on ? 'folderTree.removeFromWatchList' : 'folderTree.addToWatchList');
   return (
     <Toggle on={on} label={label} pulses={watch.isWatching} onClick={() => watch.toggleWatchFolder(path)} />
@@ -16,7 +16,7 @@ export function FolderWatchToggle({ path, watch }: { path: string; watch: Folder
 
 export function GroupWatchToggle({ roots, watch }: { roots: string[]; watch: FolderWatch }): ReactElement {
   const { t } = useTranslation('workspace');
-  const on = roots.length > 0 && roots.every((root) => isPathIncluded(root, watch.marks));
+  const on = roots.length > 0 && roots.every((root) => ruleFor(root, watch.marks) === 'included');
   const toggle = () => roots.length > 0 && watch.setWatchForFolders(roots, !on);
   const label = t(on ? 'folderTree.unwatchAll' : 'folderTree.watchAll');
   return <Toggle on={on} label={label} pulses={watch.isWatching} onClick={toggle} />;

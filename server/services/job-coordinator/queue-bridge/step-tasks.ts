@@ -23,8 +23,8 @@ import {
 } from '../store';
 
 /*
- * The page draws its cards from the processing queue (the "legacy" one here), not from the steps. So each step has
- * one task there while it is queued or runs, but for AI work that is listed already.
+ * The page draws its cards from the processing queue, not from the steps. So each step has one task there while it is
+ * queued or runs, but for AI work that is listed already. The lines of the log call these the "legacy" tasks.
  */
 
 export const TASKS_PER_TURN = 50;
@@ -79,7 +79,7 @@ export function showFailedStep(step: JobStep, job: Job, as: 'error' | 'stopped')
  * With the files that are left to do by now. When the queue refuses the claim the step runs all the same, and its end
  * removes the task.
  */
-export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): void {
+export function claimTaskOfStep(step: JobStep, job: Job): void {
   let waiting = taskOf(step, ['queued']);
   if (waiting && waiting.files.length > step.files.length) {
     removeTask(waiting.id);
@@ -92,7 +92,7 @@ export function claimOrCreateLegacyTaskForStep(step: JobStep, job: Job): void {
 }
 
 /** For a step that is to start anew: its task would hold the type against the step's own next claim. */
-export function requeueLegacyTaskForStep(step: JobStep): void {
+export function requeueTaskOfStep(step: JobStep): void {
   const task = taskOf(step, ['running', 'stopping']);
   if (task) updateTaskStatus(task.id, 'queued');
 }
@@ -101,14 +101,14 @@ export function requeueLegacyTaskForStep(step: JobStep): void {
  * For a queued step that a stop has cancelled. Its task is called stopped before it is removed, which also ends the
  * submissions of pages that wait for its texts. If it were only removed, they would go without these.
  */
-export function stopLegacyTaskForStep(step: StepHead): void {
+export function stopTaskOfStep(step: StepHead): void {
   const task = taskOf(step, ['queued']);
   if (task) updateTaskStatus(task.id, 'stopped');
-  removeLegacyTaskForStep(step);
+  removeTaskOfStep(step);
 }
 
 /** For AI work that is not even tried. Submissions that pages have queued leave behind what it has `undescribed`, by step. */
-export function giveUpLegacyTasks(undescribed: ReadonlyMap<string, readonly string[]>, error: string): void {
+export function giveUpTasksOfSteps(undescribed: ReadonlyMap<string, readonly string[]>, error: string): void {
   for (const { id, stepId = '' } of listTasks(({ status }) => status === 'queued')) {
     const files = undescribed.get(stepId);
     if (!files) continue;
@@ -117,7 +117,7 @@ export function giveUpLegacyTasks(undescribed: ReadonlyMap<string, readonly stri
   }
 }
 
-export function removeLegacyTaskForStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): void {
+export function removeTaskOfStep(step: StepHead, statuses?: readonly QueueTaskStatus[]): void {
   const task = taskOf(step, statuses);
   if (task && removeTask(task.id)) debugLog('jobs', `removed legacy task ${task.id} of step ${step.id}`);
 }
@@ -136,7 +136,7 @@ export function endTasksWithoutRun(): void {
 }
 
 /** Removes the queued tasks that have no live step behind them. Those of the page stay. */
-export function reconcileLegacyQueue(): void {
+export function removeOrphanTasks(): void {
   const live = getUnfinishedStepIds();
   const orphans = listTasks(({ status, stepId, batchGroup, type }) => {
     if (status !== 'queued') return false;

@@ -5,7 +5,7 @@ import { removeTask } from '../../status-controller/queue/processing-queue';
 import { settleDependents } from '../ai-dependents';
 import { tick } from '../pass';
 import { getAllActiveSteps, getStep, inTransaction, updateStepStatus } from '../store';
-import { stopLegacyTaskForStep } from './legacy-bridge';
+import { stopTaskOfStep } from './step-tasks';
 
 /** The cancellations that begin at the page's cards. */
 
@@ -13,7 +13,7 @@ import { stopLegacyTaskForStep } from './legacy-bridge';
  * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. Submissions
  * that wait for AI work leave its files behind; only a stop ends them.
  */
-export function cancelQueuedStepForLegacyTask(
+export function cancelStepOfTask(
   { id, stepId }: ProcessingQueueTask,
   end: 'stopped' | 'error' = 'error',
 ): boolean {
@@ -49,6 +49,6 @@ function isWaiting({ status }: JobStep): boolean {
 
 function cancel(step: JobStep, reason: string): void {
   updateStepStatus(step.id, 'stopped');
-  stopLegacyTaskForStep(step);
+  stopTaskOfStep(step);
   debugLog('jobs', `step ${step.id} cancelled: ${reason}`);
 }

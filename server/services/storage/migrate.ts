@@ -5,7 +5,8 @@ import { getLogger } from '../../lib/logger/registry';
 export interface Migration {
   version: number;
   description: string;
-  up(db: Database): void;
+  /** SQL, or a function where SQL alone does not do. */
+  up: string | ((db: Database) => void);
 }
 
 interface MigrationResult {
@@ -28,7 +29,8 @@ export function runMigrations(db: Database, migrations: readonly Migration[]): M
     // Two programs may have opened one new library. The second waits here for the step of the first.
     const apply = db.transaction(() => {
       if (isApplied.get(migration.version)) return false;
-      migration.up(db);
+      if (typeof migration.up === 'string') db.exec(migration.up);
+      else migration.up(db);
       record.run(migration.version);
       return true;
     });

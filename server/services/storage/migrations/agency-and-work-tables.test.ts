@@ -306,7 +306,7 @@ it('the steps that look for their column first change nothing when it is there',
   const schema = () => rowsOf(db, 'SELECT sql FROM sqlite_master ORDER BY name');
   const before = schema();
   for (const { version, up } of allMigrations) {
-    if ([48, 51, 52, 53, 58, 59, 60, 61].includes(version)) up(db);
+    if ([48, 51, 52, 53, 58, 59, 60, 61].includes(version) && typeof up === 'function') up(db);
   }
   expect(schema()).toEqual(before);
 });

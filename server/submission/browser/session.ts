@@ -1,9 +1,12 @@
-import type { Browser, Page } from 'puppeteer-core';
-import { AGENCIES } from '../../../common/agencies/agencies';
+import type { Browser, Dialog, Page } from 'puppeteer-core';
+import { AGENCIES, isTrackedAgency } from '../../../common/agencies/agencies';
 import type { BrowserAgency } from '../../../common/agencies/browser';
 import { errorText } from '../../lib/error-text';
+import { getLogger } from '../../lib/logger/registry';
 import { within } from '../../lib/waits';
-import type { LaunchMode } from './chrome/command';
+import { recordAgencyPage } from '../recorder/recorder';
+import { LAST_PAGE } from '../recorder/steps';
+import { DEFAULT_WINDOW, type LaunchMode } from './chrome/command';
 import { type BrowserSession, launchBrowser } from './chrome/launcher';
 import { closeBrowser } from './chrome/process';
 import { restoreCookies, saveCookies } from './cookies';
@@ -105,6 +108,9 @@ export function windowClosed(agency: BrowserAgency): string {
   return `The ${AGENCIES[agency].name} window was closed before the work was done.`;
 }
 
+/** A portal may draw only the cards on the screen: this is enough for a hundred. */
+const ROOM_FOR_A_BATCH = 12_000;
+
 /** For a flow whose browser does not fit into one block. It holds the lock until it has closed the session. */
 export async function openSession(options: SessionOptions): Promise<PortalSession> {
   const { agency, flow, signal, staysOpenOnStop, restore = restoreCookies } = options;
@@ -119,16 +125,24 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
   const refuseWhenOver = () => {
     if (isOver || signal?.aborted) throw new Error('The browser session has ended');
   };
+  const closeLive = async () => {
+    if (!live) return;
+    if (!signal?.aborted && !live.gone.aborted) await recordLastPage(live.page, options);
+    await closeBrowser(live.browser);
+  };
   const replace = async (mode: LaunchMode) => {
     refuseWhenOver();
-    if (live) await closeBrowser(live.browser);
+    await closeLive();
     refuseWhenOver();
     live = watch(await launchBrowser({ mode, profileDir: profile }), mode);
     const { browser, page } = live;
     // A crashed page never answers again, and every step would wait for it. A user has other tabs, and can load it anew.
     page.once('error', () => void (isGivenAway || closeBrowser(browser)));
+    if (mode === 'headless') page.on('dialog', (box) => answerUnseen(box, agency));
     if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
+    if (mode === 'headless' && flow === 'submit' && isTrackedAgency(agency))
+      await page.setViewport({ ...DEFAULT_WINDOW, height: ROOM_FOR_A_BATCH });
     await restore(live.page, profile);
   };
   const relaunch = (mode: LaunchMode) => {
@@ -141,7 +155,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     isOver = true;
     signal?.removeEventListener('abort', close);
     await launching;
-    if (live && !isGivenAway) await closeBrowser(live.browser);
+    if (!isGivenAway) await closeLive();
   };
 
   if (!staysOpenOnStop) signal?.addEventListener('abort', close);
@@ -185,6 +199,19 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
       return { browser: current().browser, page: current().page };
     },
   };
+}
+
+/** The page stands still until somebody answers. What leaves a choice is for the flow, which knows what it wants. */
+function answerUnseen(box: Dialog, agency: BrowserAgency): void {
+  getLogger(agency).info(`The page shows a box (${box.type()}): ${box.message()}`);
+  // Refused where the flow has answered already.
+  if (['alert', 'beforeunload'].includes(box.type())) box.accept().catch(() => {});
+}
+
+/** Of runs only: other flows show earnings and logins. The page of Depositphotos holds the session's token. */
+async function recordLastPage(page: Page, { agency, flow }: LockHolder): Promise<void> {
+  if (flow === 'submit' && agency !== 'depositphotos')
+    await recordAgencyPage(page, { agency, step: LAST_PAGE });
 }
 
 interface LiveBrowser extends BrowserSession {

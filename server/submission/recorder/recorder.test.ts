@@ -9,6 +9,7 @@ import {
 } from './recorder';
 import type { AgencyRecording, AgencyReplyInput } from './recording';
 import { duplicateKey, readRelPath, recordingRelPath } from './recording-names';
+import { LAST_PAGE } from './steps';
 import type { RecordingStore } from './store';
 
 const REPLY: AgencyReplyInput = {
@@ -107,8 +108,13 @@ test('a burst is dropped, and a full disk is told once and stops nothing', async
   ]);
 });
 
-test('a page is recorded unless it hangs or fails', async () => {
+test('a page is recorded unless it hangs, fails or shows earnings', async () => {
   const url = () => 'https://esp.gettyimages.com/sign-in';
+  const earnings = {
+    content: async () => '<p>$5,347.40',
+    url: () => 'https://contributor.stock.adobe.com/en/insights/earnings',
+  };
+  await recordAgencyPage(earnings, { agency: 'adobe', step: LAST_PAGE });
   for (const content of [() => new Promise<string>(() => {}), () => Promise.reject(), async () => '<p>']) {
     await recordAgencyPage({ content, url }, { agency: 'getty', step: 'upload-page' });
   }

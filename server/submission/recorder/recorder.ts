@@ -15,6 +15,8 @@ import { createFsRecordingStore, RECORDINGS_CAP_BYTES, RECORDINGS_RETENTION_DAYS
 
 const MAX_PENDING_RECORDINGS = 20;
 const PAGE_READ_TIMEOUT_MS = 1000;
+/** The user may turn a run's own window to them, and no masking knows an amount. */
+const EARNINGS_PAGE = /\/earnings|accountmanagement/i;
 
 const WARN_EVERY_MS = 60_000;
 
@@ -59,8 +61,8 @@ export async function recordAgencyPage(
 ): Promise<void> {
   if (!isAgencyRecordingOn()) return;
   const body = await readPageBounded(page, runtime().pageReadTimeoutMs);
-  if (body === null) return;
   const url = addressOf(page);
+  if (body === null || EARNINGS_PAGE.test(url)) return;
   recordAgencyReply({ agency, step, variant, method: 'PAGE', url, status: null, finalUrl: url, body });
 }
 

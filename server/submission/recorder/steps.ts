@@ -16,6 +16,9 @@ interface StepRoute {
   variants?: RegExp;
 }
 
+/** The page on which a run ends or changes its browser: it may show why the run failed. */
+export const LAST_PAGE = 'last-page';
+
 const PAGE_STRUCTURE: StepRoute = { method: 'PAGE', kind: 'html' };
 const PAGE_TEXT: StepRoute = { method: 'PAGE', kind: 'text' };
 const ADOBE_REFUSAL: StepRoute = {
@@ -39,6 +42,7 @@ const STEP_ROUTE: Record<RecordedAgency, Record<string, StepRoute>> = {
     'limit-refused': ADOBE_REFUSAL,
     'payment-refused': ADOBE_REFUSAL,
     'upload-suspended': PAGE_STRUCTURE,
+    [LAST_PAGE]: PAGE_STRUCTURE,
   },
   shutterstock: {
     'ingested-list': mediaPages('/api/next/media/list'),
@@ -47,13 +51,19 @@ const STEP_ROUTE: Record<RecordedAgency, Record<string, StepRoute>> = {
     'ftps-login-refused': { method: 'FTPS', kind: 'ftp-error', class: 'refusal' },
     'submit-notification': PAGE_TEXT,
     'weekly-limit': PAGE_TEXT,
+    [LAST_PAGE]: PAGE_STRUCTURE,
   },
   getty: {
     'upload-page': PAGE_STRUCTURE,
     'submit-page': PAGE_STRUCTURE,
     'submit-result': { ...PAGE_STRUCTURE, class: 'submit-result' },
+    [LAST_PAGE]: PAGE_STRUCTURE,
   },
-  pond5: { 'apply-csv-dry-run': PAGE_TEXT, 'apply-csv-result': PAGE_TEXT },
+  pond5: {
+    'apply-csv-dry-run': PAGE_TEXT,
+    'apply-csv-result': PAGE_TEXT,
+    [LAST_PAGE]: PAGE_STRUCTURE,
+  },
 };
 
 const SIGN_IN_MARKERS: Record<RecordedAgency, string> = {

@@ -25,7 +25,7 @@ export function stripJson(value: unknown, depth = 0): unknown {
   );
 }
 
-/** Empties scripts, styles, hidden and password fields and the tags that carry a CSRF token. */
+/** Empties scripts, styles, hidden fields, those of a sign-in and the tags that carry a CSRF token. */
 export function stripHtml(html: string): string {
   const kept: string[] = [];
   let at = 0;
@@ -52,10 +52,14 @@ function withoutCommentMarks(html: string): string {
   return html.replaceAll('<!--', '    ');
 }
 
+/** Some sites write into their markup what was typed. */
+const SIGN_IN_FIELD = /user|login|pass|code/i;
+
 function secretAttribute(tag: string, attributes: HtmlAttribute[]): string | undefined {
   const has = (names: string[], pattern: RegExp) =>
     attributes.some(({ name, value = '' }) => names.includes(name) && pattern.test(value));
-  if (tag === 'input' && has(['type'], /^(hidden|password)\/?$/i)) return 'value';
+  if (tag === 'input' && (has(['type'], /^(hidden|password)\/?$/i) || has(['name', 'id'], SIGN_IN_FIELD)))
+    return 'value';
   if (tag === 'meta' && has(['name', 'property', 'http-equiv'], /csrf|xsrf/i)) return 'content';
   return undefined;
 }

@@ -234,6 +234,32 @@ describe('Shutterstock', () => {
     });
   });
 
+  test('a check asks no further once the portal knows nothing of old files, and a stop ends the wait for them', async () => {
+    const purged = Array.from({ length: 150 }, (_, at) => `purged-${at}.jpg`);
+    purged.forEach((name, at) => {
+      submitted('shutterstock', name, at + 1);
+    });
+    getDb().exec("UPDATE shutter_submissions SET submitted_at = datetime('now', '-400 days')");
+    submitted('shutterstock', 'zoo.jpg', shutterstock.add('zoo.jpg', { place: 'pending' }).mediaId);
+    shutterstock.reject('zoo.jpg', ['focus']);
+    getDb().exec(`UPDATE shutter_submissions SET submitted_at = datetime('now', '-30 days')
+      WHERE file_path LIKE '%zoo.jpg'`);
+    for (const asset of shutterstock.assets('rejected')) asset.reviewedAt = Date.now() - 29 * 24 * 3_600_000;
+    const rejected = { status: 'rejected', endPage: 5 };
+    const lookups = () => shutterstock.requests('GET /api/next/media/photo/*').length;
+
+    expect(await ending(fetchList('shutterstock', rejected))).toMatchObject(done(0, 1));
+    expect(await ending(fetchList('shutterstock', rejected))).toMatchObject(done(0, 0));
+    expect(lookups()).toBe(151 + 100);
+
+    shutterstock.faults['GET /api/next/media/*/*'] = { reply: 'hang' };
+    const stopped = eventsOf(begin('shutterstock', 'fetch-approval', rejected));
+    await expect.poll(lookups, { timeout: 20_000 }).toBeGreaterThan(251);
+    await post('/api/microstock/shutterstock/check-approval/stop', {});
+    await stopped;
+    await expect.poll(() => isProfileLockHeld(PROFILE_DIRS.shutterstock), { timeout: 10_000 }).toBe(false);
+  });
+
   test('Update status that is left while it reads the reasons stores no rejection without one', async () => {
     sendAll();
     const list = 'GET /api/next/media/review/list';

@@ -217,7 +217,7 @@ it.each([
 });
 
 it("a photo that a run could neither submit nor remove is its user's, too", async () => {
-  portal.faults[LIST] = { reply: BAD_GATEWAY, times: 1 };
+  portal.faults[LIST] = { reply: BAD_GATEWAY, times: 2 };
   portal.state.plays.blocked = ['p1.jpg'];
   const files = await photos(1);
   const { lines } = await run(files);

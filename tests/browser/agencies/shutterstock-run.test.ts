@@ -3,6 +3,7 @@ import { reportPortalRefusal } from '../../../server/services/job-coordinator/re
 import { getDb } from '../../../server/services/storage/database';
 import { json } from '../../stand-ins/portal-replies';
 import { keepOneChrome } from '../helpers/kept-chrome';
+import { pauses } from '../helpers/shutterstock-haste';
 import {
   BAD_GATEWAY,
   cardOf,
@@ -101,6 +102,11 @@ describe('with Auto Submit on', () => {
 
     it('fills the four places that are left, clears the rest away, and uploads no later chunk', async () => {
       portal.state.freeSlots.photo = 4;
+      portal.state.plays.drawsWhatFits = true;
+      // Meanwhile the user clicks on his own draft, again and again, unless a question lies over it.
+      const isOpen = "!document.querySelector('dialog')";
+      const click = `document.querySelector('[aria-label="select asset draft.jpg"]')?.click()`;
+      pauses.during = () => pauses.page?.evaluate(`${isOpen} && ${click}`).catch(() => {});
       const files = [...(await photos(6)), ...(await described(['other/p1.jpg']))];
       portal.ftp.faults.maxSessions = 2;
       const { lines, summary } = await run(files);
@@ -111,7 +117,8 @@ describe('with Auto Submit on', () => {
       expect(submissions()).toEqual(['6 limit', '3 accepted', '2 limit', '1 accepted']);
       expect(stored(files)).toEqual([...idsAtPortal(files.slice(0, 4)), undefined, undefined, undefined]);
       expect(portal.names('deleted').sort()).toEqual(['p5.jpg', 'p6.jpg']);
-      expect(summary).toMatchObject({ uploaded: 6, submitted: 4, failed: 0, skipped: 3 });
+      const advice = expect.stringMatching(/limit is reached, so some files were not submitted/);
+      expect(summary).toMatchObject({ uploaded: 6, submitted: 4, failed: 0, skipped: 3, advice });
       expect(lines).toContain(
         'Photos batch 1/2: 4 submitted, 2 deferred to the next quota window (removed from the portal, will upload again).',
       );
@@ -249,7 +256,7 @@ describe('when the portal does not answer after a click', () => {
 
   it('waits for the id of a file whose read-back failed', async () => {
     portal.state.delays.reviewList = 2;
-    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 2 } }));
+    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 4 } }));
     const files = await photos(1);
     await run(files);
 
@@ -261,7 +268,7 @@ describe('when the portal does not answer after a click', () => {
     portal.state.plays.blocked = ['p1.jpg'];
     once(
       () => submissions().length > 0,
-      () => Object.assign(portal.faults, { [LIST]: { reply: json({ message: 'busy' }), times: 2 } }),
+      () => Object.assign(portal.faults, { [LIST]: { reply: json({ message: 'busy' }), times: 4 } }),
     );
     const files = await photos(1);
     const { errors } = await run(files);
@@ -274,7 +281,7 @@ describe('when the portal does not answer after a click', () => {
 
   it('goes on with the rest when a later read shows that the files have left', async () => {
     portal.state.freeSlots.photo = 3;
-    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 2 } }));
+    once(wasAccepted, () => Object.assign(portal.faults, { [LIST]: { reply: BAD_GATEWAY, times: 4 } }));
     const { lines } = await run(await photos(4));
 
     expect(history()).toMatchObject([{ counts: [3, 0, 1], error: null }]);

@@ -18,7 +18,7 @@ export function hastenedWaits(waits: typeof Waits): typeof Waits {
     pollUntil: vi.fn(waits.pollUntil) as typeof waits.pollUntil,
     async sleep(ms, signal) {
       await pauses.answered();
-      pauses.during();
+      await pauses.during();
       vi.setSystemTime(Date.now() + ms);
       return signal?.aborted ? 'stopped' : 'done';
     },

@@ -59,6 +59,7 @@ const cardsPage = signedIn(({ path, query }, state) => {
     ...pagePropsOf(state, pageOf(lookAtCards(state, type), query.page)),
     hasSubmit: !isDue(state, 'noSubmitButton'),
     hasDelete: !isDue(state, 'noDeleteButton'),
+    drawsWhatFits: state.plays.drawsWhatFits,
   };
   return page(`<html lang="${locale}"><title>Not submitted</title>${STYLE}${CONSENT}<h1>Not submitted</h1>
     <nav><a href="/en/dashboard">Dashboard</a> <a href="photo">Photos</a> <a href="video">Videos</a></nav>

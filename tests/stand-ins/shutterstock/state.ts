@@ -65,6 +65,8 @@ interface Plays {
   /** For so many loads of the page. */
   noSubmitButton?: number;
   noDeleteButton?: number;
+  /** The page has only the cards for which the screen has room. */
+  drawsWhatFits?: boolean;
   noBuildId?: boolean;
   /** The dashboard has not rendered. */
   noFigures?: boolean;

@@ -23,14 +23,14 @@ export interface DataCatalogEntry {
 const SUBMIT_TIME =
   "(SELECT max(submitted_at) FROM shutter_submissions WHERE file_id = @fileId AND file_id <> '')";
 
-/** The files that were submitted more than so many days ago and have no verdict. */
-export function findUndecided(days: number): string[] {
-  const rows = prepared<{ path: string }>(
-    `SELECT file_path AS path FROM shutter_submissions AS submission
+/** What was submitted more than so many days ago and has no verdict, the newest first. */
+export function findUndecided(days: number): { id: string; path: string }[] {
+  return prepared<{ id: string; path: string }>(
+    `SELECT file_id AS id, min(file_path) AS path FROM shutter_submissions AS submission
      WHERE file_id <> '' AND submitted_at < datetime('now', ?)
-       AND NOT EXISTS (SELECT 1 FROM shutter_approval WHERE file_id = submission.file_id)`,
+       AND NOT EXISTS (SELECT 1 FROM shutter_approval WHERE file_id = submission.file_id)
+     GROUP BY file_id ORDER BY max(submitted_at) DESC`,
   ).all(`-${days} days`);
-  return rows.map(({ path }) => path);
 }
 
 export function batchUpsertApproval(fileIds: readonly string[], status: string): number {

@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { Page, Protocol } from 'puppeteer-core';
+import type { CDPSession, Page, Protocol } from 'puppeteer-core';
 import { errorText } from '../../../lib/error-text';
 import { logBrowser } from '../log';
 
@@ -13,15 +13,16 @@ const UA_SEED_FILENAME = 'ua-seed.html';
 type Hints = Protocol.Emulation.UserAgentMetadata;
 
 /**
- * Makes the portals answer in English, which their selectors and texts rely on. The command that pins the language
+ * Makes the portals answer in English, which their selectors and texts rely on. The command that asks them for it
  * also demands a user agent and client hints: it gets the browser's own, unchanged. Ends on about:blank.
  */
 export async function applyLocalePatch(page: Page, profileFolder: string): Promise<void> {
+  // What is set lasts as long as this connection, which therefore stays open.
+  const devTools = await page.createCDPSession();
+  await giveScriptsEnglish(devTools);
   try {
     const own = await readIdentity(page, profileFolder);
     if (own) {
-      // The override lasts as long as this connection, which therefore stays open.
-      const devTools = await page.createCDPSession();
       await devTools.send('Network.setUserAgentOverride', { ...own, acceptLanguage: ACCEPT_LANGUAGE_CDP });
       logBrowser(`Language pinned to ${ACCEPT_LANGUAGE_EN}`);
     } else {
@@ -32,6 +33,15 @@ export async function applyLocalePatch(page: Page, profileFolder: string): Promi
     }
   } finally {
     await page.goto('about:blank').catch(() => {});
+  }
+}
+
+/** Else they write numbers and dates as the system does: "$5.347,40". The command is experimental, and may go. */
+async function giveScriptsEnglish(devTools: CDPSession): Promise<void> {
+  try {
+    await devTools.send('Emulation.setLocaleOverride', { locale: 'en-US' });
+  } catch (error) {
+    logBrowser(`The page's scripts keep the system's language: ${errorText(error)}`);
   }
 }
 

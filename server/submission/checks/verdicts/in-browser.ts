@@ -81,18 +81,21 @@ export function connectInBrowser(
   };
 }
 
-/** One request for each file, answered in order. One that fails or hangs is that file's answer alone. */
+/**
+ * One request for each file, answered in order. One that fails or hangs is that file's answer alone. What a stop leaves
+ * unanswered counts as timed out.
+ */
 export function lookUpEach(
   page: Page,
   requests: readonly PortalRequest[],
-  { concurrency, gapMs = 0 }: { concurrency: number; gapMs?: number },
+  { concurrency, gapMs = 0, signal }: { concurrency: number; gapMs?: number; signal?: AbortSignal },
 ): Promise<LookupAnswer[]> {
   const pool = createSlotPool(concurrency);
   const lookUp = async (request: PortalRequest, index: number) => {
-    if (gapMs > 0 && index >= concurrency) await sleep(gapMs);
+    if (gapMs > 0 && index >= concurrency) await sleep(gapMs, signal);
     const oneOfMany = { ...request, timeoutMs: LOOKUP_TIMEOUT_MS, isOneOfMany: true };
-    return requestFromPage(page, oneOfMany).catch((error: unknown) => {
-      if (error instanceof HttpFailure && error.reason === 'timeout') return TIMED_OUT;
+    return requestFromPage(page, oneOfMany, signal).catch((error: unknown) => {
+      if (error instanceof HttpFailure && ['timeout', 'stopped'].includes(error.reason)) return TIMED_OUT;
       throw error;
     });
   };

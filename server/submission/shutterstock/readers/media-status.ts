@@ -22,11 +22,12 @@ export interface MediaStatus {
 export function fetchShutterstockMediaStatuses(
   page: Page,
   items: readonly StatusRefreshItem[],
+  signal?: AbortSignal,
 ): Promise<LookupAnswer[]> {
   const requests = items.map(({ id, mediaType }) => ({
     url: `${PORTAL_URLS.portal}/api/next/media/${mediaType}/${encodeURIComponent(id)}`,
   }));
-  return lookUpEach(page, requests, { concurrency: LOOKUP_CONCURRENCY, gapMs: LOOKUP_GAP_MS });
+  return lookUpEach(page, requests, { concurrency: LOOKUP_CONCURRENCY, gapMs: LOOKUP_GAP_MS, signal });
 }
 
 export function classifyShutterstockMediaStatus(answer: LookupAnswer): MediaStatus {

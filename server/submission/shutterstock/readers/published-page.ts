@@ -28,7 +28,7 @@ export function publishedItemsOf(
 ): PublishedItem[] {
   const { status, text: html } = answer;
   if (isSignedOutAnswer(answer)) throw new LoginRequiredError('SS');
-  if (status === 403 || status === 429 || status >= 500) {
+  if (status >= 400) {
     throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
   }
   // A signed-in portfolio page always has it.

@@ -28,7 +28,8 @@ export function beginShutterstockRefresh(
 ): RefreshConnection['refreshGroup'] {
   const reasonLists: ReasonLists = new Map();
   return async (items) => {
-    const statuses = (await fetchShutterstockMediaStatuses(page, items)).map(classifyShutterstockMediaStatus);
+    const answers = await fetchShutterstockMediaStatuses(page, items, signal);
+    const statuses = answers.map(classifyShutterstockMediaStatus);
     const lookups = items.map((item, index): Lookup => ({ ...item, ...(statuses[index] as MediaStatus) }));
     if (lookups.every(({ kind }) => kind === 'login')) return { counts: {}, end: { loginRequired: true } };
 

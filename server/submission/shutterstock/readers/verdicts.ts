@@ -1,4 +1,5 @@
 import type { Page } from 'puppeteer-core';
+import { isVideoFile } from '../../../services/sources/scanner';
 import { shutterStoreRead } from '../../../services/status-controller';
 import {
   connectInBrowser,
@@ -6,7 +7,6 @@ import {
   listChecks,
   type PortalEntrance,
 } from '../../checks/verdicts/in-browser';
-import { selectItemsToRefresh } from '../../checks/verdicts/refresh-selection';
 import { refreshStatus } from '../../checks/verdicts/status-refresh';
 import type { VerdictReaders } from '../../core/verdict-readers';
 import { addLateIds } from '../late-ids';
@@ -56,14 +56,23 @@ const DAYS_LISTED = 21;
 
 /** Whoever checks less often would never learn the others. A failure here ends no more than this part. */
 const askAboutUnlisted: ListReader = async (page, { signal, onPage }) => {
+  const ask = beginShutterstockRefresh(page, signal);
+  const refreshGroup: typeof ask = async (items) => {
+    const group = await ask(items);
+    // The portal may know nothing of what is older still, and submissions would wait for that at each check.
+    const isInVain = group.counts.couldNotCheck === items.length;
+    return isInVain ? { ...group, end: { error: 'no answer that tells a status' } } : group;
+  };
   const { rejected, deleted } = await refreshStatus({
     agency: 'shutterstock',
     // In the browser of the check: a second one would destroy the profile.
     refresher: {
       extras: { throttled: false },
-      connect: async () => ({ refreshGroup: beginShutterstockRefresh(page, signal) }),
+      connect: async () => ({ refreshGroup }),
     },
-    items: selectItemsToRefresh('shutterstock', {}, shutterStoreRead.findUndecided(DAYS_LISTED)),
+    items: shutterStoreRead
+      .findUndecided(DAYS_LISTED)
+      .map(({ id, path }) => ({ id, mediaType: isVideoFile(path) ? 'video' : 'photo' })),
     signal,
     isLocked: true,
   });

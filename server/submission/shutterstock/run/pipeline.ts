@@ -12,6 +12,7 @@ import { SHUTTERSTOCK_FTPS_CONFIG } from '../../transfer/ftp/ftps-uploader';
 import { inState } from '../portal/batch-files';
 import { log, TAG } from '../portal/log';
 import { recordDeferredChunk } from './records/chunk-row';
+import { LIMIT_ADVICE } from './records/limit-report';
 import { chunksOf, leaveOutGenerated, readRows } from './run-rows';
 import type { Chunk, Run } from './run-state';
 import { type SendingRun, SUBMIT_FAILED, sendChunk } from './send-chunk';
@@ -107,6 +108,7 @@ function holdForLimit(run: Run, chunk: Chunk, index: number): void {
     `Skipping ${rows.length} ${mediaType} file(s) — Shutterstock's submission limit was reached earlier in this run.`,
   );
   run.summary.skipped += rows.length;
+  run.summary.advice ??= LIMIT_ADVICE;
   recordDeferredChunk(run, chunk);
 }
 

@@ -22,7 +22,7 @@ import { commitChunk } from './records/chunk-commit';
 import { recordChunkRow } from './records/chunk-row';
 import { buildChunkSummary } from './records/chunk-summary';
 import { type EarlierFiles, settleEarlierFiles } from './records/earlier-files';
-import { reportLimit } from './records/limit-report';
+import { LIMIT_ADVICE, reportLimit } from './records/limit-report';
 import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
 import { batchStartAtPortal, mediaNoun } from './submit/submit-options';
@@ -196,7 +196,10 @@ function takeResult(
     if (result.success) emitBrowser(emit, label + buildChunkSummary(result, uncheckedNames, notUploaded));
     emitNews(emit, { type: 'pipeline:batch-submitted', submitted: result.imagesSubmitted, folder });
   }
-  summary.skipped += inState(result.files, 'limited').length;
+  const limited = inState(result.files, 'limited').length;
+  summary.skipped += limited;
+  // The portal may also tell of its limit when it has taken the last file.
+  if (limited > 0) summary.advice ??= LIMIT_ADVICE;
   if (result.limitReached) {
     run.exhausted.add(mediaType);
     if (!dryRun) reportLimit(mediaType);

@@ -1,8 +1,9 @@
 /* The Not submitted page: cards, toolbar, dialogs, toasts and the language switch. It never refreshes by itself. */
 
 const TOAST_MS = 6000;
+const CARD_HEIGHT = 300;
 const { locale, props } = window.__NEXT_DATA__;
-const { data, hasSubmit, hasDelete } = props.pageProps;
+const { data, hasSubmit, hasDelete, drawsWhatFits } = props.pageProps;
 const isVideo = location.pathname.endsWith('/video');
 const words = locale.startsWith('en')
   ? {
@@ -89,16 +90,19 @@ function drawToolbar() {
   find('#toolbar').replaceChildren(...(ticked.size ? buttons : []));
 }
 
-for (const { id, originalFilename } of data.data) {
+const room = drawsWhatFits ? Math.floor(innerHeight / CARD_HEIGHT) : Infinity;
+for (const { id, originalFilename } of data.data.slice(0, room)) {
   const card = make(`<div data-testid="asset-card" aria-checked="false">
     <span data-testid="asset-checkbox" class="MuiCheckbox-root"><input type="checkbox"></span>
     <span class="MuiTypography-bodyStaticMd"></span></div>`);
   const box = card.querySelector('input');
-  box.setAttribute('aria-label', `select asset ${originalFilename}`);
+  const label = (action) => box.setAttribute('aria-label', `${action} asset ${originalFilename}`);
+  label('select');
   card.lastElementChild.textContent = originalFilename;
   card.firstElementChild.onclick = () => {
     if (!ticked.delete(id)) ticked.add(id);
     box.checked = ticked.has(id);
+    label(box.checked ? 'deselect' : 'select');
     card.setAttribute('aria-checked', box.checked);
     drawToolbar();
   };

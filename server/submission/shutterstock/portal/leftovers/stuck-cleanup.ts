@@ -10,10 +10,10 @@ import { log } from '../log';
 import { groupByNameKey, idOf, mediaTypeOf, type NamedRecord } from '../media';
 import {
   ANSWERED_WITH_LOGIN,
-  clickCardsByIndex,
   clickMatchingCheckboxes,
   openNotSubmittedPage,
-  readCardPlaces,
+  readCardNames,
+  tickCards,
 } from '../page/cards';
 import { pressDelete } from '../page/controls';
 import { without } from './rules';
@@ -85,13 +85,13 @@ export async function deleteStuckFiles(
 
     endOnStop(signal);
     onStep?.('delete-stuck', `Deleting ${wanted.length} stuck files from portal…`);
-    const { ticked, skipped } = await tickCards(page, isVideo, wanted);
+    const { ticked, skipped } = await openAndTick(page, isVideo, wanted);
     tellOf(skipped, 'left on the portal (shown on two cards, so neither is selected)');
     if (ticked === 0) return report([]);
     endOnStop(signal);
-    if (!(await pressDelete(page))) end(NO_CONTROLS);
-
     const tried = without(wanted, skipped);
+    if (!(await pressDelete(page, tried))) end(NO_CONTROLS);
+
     const readGone = async () => {
       const after = (await read()) ?? end(NOT_CONFIRMED);
       return tried.filter((name) => !after(name).isListed);
@@ -128,10 +128,10 @@ export async function removeExtraCopies(
       if (listing.accepted) end('an accepted copy is still listed');
       if (pass === MAX_KEEP_ONE_PASSES) end('too many copies');
       endOnStop(signal);
-      const place = await findLastCard(page, isVideo, name, listing.own.length);
+      const shown = await findLastCard(page, isVideo, name, listing.own.length);
       endOnStop(signal);
       mayBeTicked = true;
-      if (!(await deleteCard(page, place))) end(NO_CONTROLS);
+      if (!(await deleteCard(page, shown))) end(NO_CONTROLS);
       const after = (await read()) ?? end(NOT_CONFIRMED);
       const gone = without(listing.own, after.own);
       if (gone.length === 0) end('the portal kept the card');
@@ -167,7 +167,7 @@ async function readListing(page: Page, isVideo: boolean, acceptedIds: ReadonlySe
   };
 }
 
-async function tickCards(page: Page, isVideo: boolean, names: readonly string[]) {
+async function openAndTick(page: Page, isVideo: boolean, names: readonly string[]) {
   const hasCards = await openNotSubmittedPage(page, isVideo);
   if (isLoginPage(page.url())) end(ANSWERED_WITH_LOGIN);
   let skipped: string[] = [];
@@ -179,16 +179,19 @@ async function tickCards(page: Page, isVideo: boolean, names: readonly string[])
   return { ticked, skipped };
 }
 
-async function findLastCard(page: Page, isVideo: boolean, name: string, listed: number): Promise<number> {
+/** The name that it shows. */
+async function findLastCard(page: Page, isVideo: boolean, name: string, listed: number): Promise<string> {
   const hasCards = await openNotSubmittedPage(page, isVideo);
   if (!hasCards || isLoginPage(page.url())) end('the Not submitted page could not be read');
-  const places = (await readCardPlaces(page)).get(shutterstockNameKey(name)) ?? [];
-  if (places.length !== listed) end(`the page shows ${places.length} card(s) for ${listed} listed record(s)`);
-  return Math.max(...places);
+  const shown = (await readCardNames(page)).get(shutterstockNameKey(name)) ?? [];
+  const last = shown.at(-1);
+  if (!last || shown.length !== listed)
+    end(`the page shows ${shown.length} card(s) for ${listed} listed record(s)`);
+  return last;
 }
 
-async function deleteCard(page: Page, place: number): Promise<boolean> {
-  return (await clickCardsByIndex(page, [place])) === 1 && pressDelete(page);
+async function deleteCard(page: Page, shownName: string): Promise<boolean> {
+  return (await tickCards(page, [shownName])) === 1 && pressDelete(page, [shownName]);
 }
 
 /** A reason to go no further, as opposed to a failure. */

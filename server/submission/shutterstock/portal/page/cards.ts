@@ -1,10 +1,12 @@
 /* The cards of the Not submitted page. A card carries no id: the name it shows is its only tie to a file. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
+import { pollUntil } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { navigateAndWait } from '../../../browser/navigation';
 import type { DomDocument } from '../../../browser/page-dom';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { listNames } from '../../../core/run-voice';
 import { log } from '../log';
 import { SEL } from '../selectors';
 import { notSubmittedUrl } from '../urls';
@@ -13,6 +15,9 @@ export const ANSWERED_WITH_LOGIN = 'the Not submitted page answered with the log
 
 const FIRST_GLANCE_MS = 500;
 const CARD_WAIT_MS = 15_000;
+const UNTICK_LIMIT_MS = 5000;
+/** A second click would tick the card again, so the page has some time to show the first. */
+const UNTICK_PAUSE_MS = 500;
 
 export interface NotSubmittedPageRead {
   complete: boolean;
@@ -49,54 +54,80 @@ export function waitForCard(page: Page, timeout = CARD_WAIT_MS): Promise<boolean
 
 /** In page order. */
 export function readRenderedCards(page: Page): Promise<RenderedCard[]> {
-  return page.evaluate(
-    (sel) =>
-      [...document.querySelectorAll(sel.assetCard)].map((card) => {
-        const label = card.querySelector(sel.checkboxInput)?.getAttribute('aria-label') ?? '';
-        const caption = card.querySelector(sel.cardCaption)?.textContent?.trim() ?? '';
-        return {
-          name: label.replace(/^select asset\s*/i, '') || caption,
-          selected: card.getAttribute('aria-checked') === 'true',
-        };
-      }),
-    SEL,
-  );
+  return visitCards(page);
 }
 
 async function readRenderedCardNames(page: Page): Promise<string[]> {
   return (await readRenderedCards(page)).map(({ name }) => name);
 }
 
-/** For each name key the places of its cards. */
-export async function readCardPlaces(page: Page): Promise<Map<string, number[]>> {
-  const places = new Map<string, number[]>();
-  for (const [index, name] of (await readRenderedCardNames(page)).entries()) {
+/** For each name key what its cards show, in page order. */
+export async function readCardNames(page: Page): Promise<Map<string, string[]>> {
+  const names = new Map<string, string[]>();
+  for (const name of await readRenderedCardNames(page)) {
     const key = shutterstockNameKey(name);
-    if (name) places.set(key, [...(places.get(key) ?? []), index]);
+    if (name) names.set(key, [...(names.get(key) ?? []), name]);
   }
-  return places;
+  return names;
 }
 
-/** A click toggles: a card that was ticked is unticked. Gives the number of clicks. */
-export async function clickCardsByIndex(page: Page, indexes: readonly number[]): Promise<number> {
-  if (indexes.length === 0) return 0;
+/** Takes the names as the cards show them. Gives how many of them are ticked then: the page may tick a card by itself. */
+export async function tickCards(page: Page, shownNames: readonly string[]): Promise<number> {
+  const cards = await visitCards(page, shownNames, false);
+  const ticked = new Set(cards.flatMap(({ name, selected }) => (selected ? name : [])));
+  return shownNames.filter((name) => ticked.has(name)).length;
+}
+
+/**
+ * What is ticked is submitted or deleted, also what somebody who looks on has ticked. Leaves one card ticked for each
+ * name at most, and throws when the page keeps another one ticked.
+ */
+export async function untickOthers(page: Page, names: readonly string[]): Promise<void> {
+  let others: string[] = [];
+  const isDone = async () => {
+    const meant = new Set(names.map(shutterstockNameKey));
+    others = (await readRenderedCards(page)).flatMap(({ name, selected }) =>
+      selected && !meant.delete(shutterstockNameKey(name)) ? name : [],
+    );
+    if (others.length > 0) await visitCards(page, others, true);
+    return others.length === 0;
+  };
+  const { outcome } = await pollUntil(isDone, { everyMs: UNTICK_PAUSE_MS, timeoutMs: UNTICK_LIMIT_MS });
+  if (outcome === 'done') return;
+  const which = others.length > 0 ? `: ${listNames(others)}` : '';
+  throw new Error(`Nothing was pressed, for Shutterstock's page keeps other files selected${which}`);
+}
+
+/**
+ * Clicks the last card of each name that is ticked, or is not, and gives all cards as they are then. In one step, by name:
+ * the page may draw its cards anew at any time.
+ */
+function visitCards(page: Page, names: readonly string[] = [], isTicked = false): Promise<RenderedCard[]> {
   return page.evaluate(
-    (sel, wanted) => {
-      const cards = [...document.querySelectorAll(sel.assetCard)];
-      let clicked = 0;
-      for (const index of wanted) {
-        const card = cards[index];
-        const box =
-          card?.querySelector(sel.assetCheckbox) ??
-          card?.querySelector(sel.muiCheckbox) ??
-          card?.querySelector(sel.checkboxInput);
-        box?.click();
-        if (box) clicked++;
+    (sel, wanted, state) => {
+      const cards = [...document.querySelectorAll(sel.assetCard)].map((card) => {
+        const input = card.querySelector(sel.checkboxInput);
+        const label = input?.getAttribute('aria-label') ?? '';
+        const caption = card.querySelector(sel.cardCaption)?.textContent?.trim() ?? '';
+        return {
+          // That of a ticked card may say "Deselect asset".
+          name: label.replace(/^\w*select asset\s*/i, '') || caption,
+          // Not the card's own `aria-checked`, which may only say that its details are shown.
+          selected: input?.checked ?? false,
+          box: card.querySelector(sel.assetCheckbox) ?? card.querySelector(sel.muiCheckbox) ?? input,
+        };
+      });
+      for (const name of wanted) {
+        const card = cards.findLast((one) => one.name === name && one.selected === state && one.box);
+        if (!card) continue;
+        card.box?.click();
+        card.selected = !state;
       }
-      return clicked;
+      return cards.map(({ name, selected }) => ({ name, selected }));
     },
     SEL,
-    indexes,
+    names,
+    isTicked,
   );
 }
 
@@ -106,12 +137,12 @@ export async function clickMatchingCheckboxes(
   keys: ReadonlySet<string>,
   { onSkipped }: { onSkipped?: (keys: string[]) => void } = {},
 ): Promise<number> {
-  const wanted = [...(await readCardPlaces(page))].filter(([key]) => keys.has(key));
-  const skipped = wanted.filter(([, places]) => places.length > 1).map(([key]) => key);
+  const wanted = [...(await readCardNames(page))].filter(([key]) => keys.has(key));
+  const skipped = wanted.filter(([, shown]) => shown.length > 1).map(([key]) => key);
   if (skipped.length > 0) onSkipped?.(skipped);
-  return clickCardsByIndex(
+  return tickCards(
     page,
-    wanted.flatMap(([, places]) => (places.length === 1 ? places : [])),
+    wanted.flatMap(([, shown]) => (shown.length === 1 ? shown : [])),
   );
 }
 
@@ -140,6 +171,6 @@ export async function readNotSubmittedPage(page: Page, isVideo: boolean): Promis
 
 /** On the page as it stands. */
 export async function getVisibleTargets(page: Page, targets: readonly string[]): Promise<string[]> {
-  const places = await readCardPlaces(page);
-  return targets.filter((name) => places.has(shutterstockNameKey(name)));
+  const shown = await readCardNames(page);
+  return targets.filter((name) => shown.has(shutterstockNameKey(name)));
 }

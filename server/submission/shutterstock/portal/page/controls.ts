@@ -5,6 +5,7 @@ import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import { log } from '../log';
 import { DELETE_SEL, SEL, SUBMIT_BY_ATTRIBUTE, SUBMIT_KEYWORDS } from '../selectors';
+import { untickOthers } from './cards';
 
 const SUBMIT_SEARCH_PASSES = 3;
 const SUBMIT_SEARCH_PAUSE_MS = 3000;
@@ -18,12 +19,14 @@ const SHOWN = { visibilityProperty: true, opacityProperty: true };
 declare const document: DomDocument;
 declare const window: { __cvoShownBeforeSubmit?: DomElement[] };
 
-export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
+/** With `names`, only their cards are left ticked. */
+export async function findSubmitButton(page: Page, names?: readonly string[]): Promise<ElementHandle | null> {
   for (let pass = 1; pass <= SUBMIT_SEARCH_PASSES; pass++) {
     if (pass > 1) {
       log(`Retrying submit button search (attempt ${pass})...`);
       await sleep(SUBMIT_SEARCH_PAUSE_MS);
     }
+    if (names) await untickOthers(page, names);
     const found = await page.evaluateHandle(
       findSubmitInPage,
       SHOWN,
@@ -54,9 +57,12 @@ export async function clickSubmit(page: Page, button: ElementHandle): Promise<vo
 export async function handleConfirmDialog(page: Page): Promise<void> {
   const confirmed = await page.evaluate((shown) => {
     const before = window.__cvoShownBeforeSubmit ?? [];
-    const button = [...document.querySelectorAll('button')].find(
-      (one) =>
-        /Confirm|Yes|OK/.test(one.textContent ?? '') && one.checkVisibility(shown) && !before.includes(one),
+    const cameUp = [...document.querySelectorAll('button')].filter(
+      (one) => one.checkVisibility(shown) && !before.includes(one),
+    );
+    // A notice may come up, too, and "OK" only closes it.
+    const [button] = ['Confirm', 'Yes', 'OK'].flatMap((word) =>
+      cameUp.filter(({ textContent }) => textContent.includes(word)),
     );
     const text = button?.textContent?.trim();
     button?.click();
@@ -65,10 +71,11 @@ export async function handleConfirmDialog(page: Page): Promise<void> {
   if (confirmed) log(`Confirmed: "${confirmed}"`);
 }
 
-/** Deletes whatever is ticked. False when a control is missing; the ticks are then still there. */
-export async function pressDelete(page: Page): Promise<boolean> {
+/** Deletes the ticked cards of these names. False when a control is missing; the ticks are then still there. */
+export async function pressDelete(page: Page, names: readonly string[]): Promise<boolean> {
   for (const control of [DELETE_SEL.deleteButton, DELETE_SEL.confirmDeleteButton]) {
     await sleep(BEFORE_DELETE_CLICK_MS);
+    await untickOthers(page, names);
     if (!(await jsClick(page, control))) return false;
   }
   await sleep(AFTER_DELETE_MS);
@@ -101,11 +108,14 @@ function findSubmitInPage(
   const contained = find(sel.muiContained);
   const saysSubmit = ({ textContent }: DomElement) =>
     words.some((word) => textContent?.toLowerCase().includes(word));
+  const saysDelete = (button: DomElement) =>
+    ['data-testid', 'aria-label'].some((name) => /delete|remove/i.test(button.getAttribute(name) ?? '')) ||
+    /delete|remove/i.test(button.textContent);
   return (
     contained.find(saysSubmit) ??
     find(sel.allButtons).find(saysSubmit) ??
     byAttribute.flatMap(find)[0] ??
-    contained.find((button) => !button.disabled) ??
+    contained.find((button) => !button.disabled && !saysDelete(button)) ??
     null
   );
 }

@@ -1,6 +1,9 @@
 import { reportPortalRefusal } from '../../../../services/job-coordinator';
 import type { MediaType } from '../../portal/media';
 
+export const LIMIT_ADVICE =
+  "Shutterstock's submission limit is reached, so some files were not submitted. Once there is room again, press Re-Submit in the history.";
+
 /** Lets the coordinator cancel the queued submits that would fail, too. */
 export function reportLimit(mediaType: MediaType): void {
   const kind = mediaType === 'photo' ? 'photos' : 'videos';

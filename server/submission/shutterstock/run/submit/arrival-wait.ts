@@ -11,10 +11,12 @@ import type { SubmitOptions } from './submit-options';
 /** When nothing new has come for this long, the rest is not coming. */
 const QUIET_MS = 60_000;
 const AFTER_RELOAD_MS = 3000;
+const NOT_SHOWN =
+  'Shutterstock has your files, but its page does not show them. Open Shutterstock in your browser: it may want an answer first, such as to new terms.';
 
 /**
  * Waits until the portal has taken in the uploads, and leaves a page that shows them. A card proves nothing by
- * itself: it may be an old draft. False when the page stayed without any.
+ * itself: it may be an old draft. False when the page stayed without any. Throws when the portal lists files all the same.
  */
 export async function waitForUploads(
   page: Page,
@@ -46,7 +48,9 @@ export async function waitForUploads(
       waited >= maxWaitMs
     ) {
       const isStale = (await getVisibleTargets(page, arrived)).length < arrived.length;
-      return isStale ? openNotSubmittedPage(page, isVideo) : hasCard;
+      const hasCards = isStale ? await openNotSubmittedPage(page, isVideo) : hasCard;
+      if (!hasCards && arrived.length > 0 && !isLoginPage(page.url())) throw new Error(NOT_SHOWN);
+      return hasCards;
     }
     if (signal.aborted) break;
     const seconds = Math.round(waited / 1000);

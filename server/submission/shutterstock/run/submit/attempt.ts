@@ -3,6 +3,8 @@ import type { ElementHandle, Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { recordAgencyPage } from '../../../recorder/recorder';
+import { LAST_PAGE } from '../../../recorder/steps';
 import {
   type BatchFiles,
   change,
@@ -99,9 +101,11 @@ export async function attemptSubmit(
 
   await sleep(AFTER_TICKING_MS);
   onStep('find-submit', 'Looking for submit button…');
-  const button = await findSubmitButton(page);
+  const ticked = withoutNamesakes(files, names);
+  const button = await findSubmitButton(page, ticked);
   if (!button) {
     found.error = 'Submit button not found';
+    await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
     // A click toggles, so the next attempt would untick its own files and submit the others.
     await openNotSubmittedPage(page, isVideo);
     return nothing;
@@ -109,7 +113,6 @@ export async function attemptSubmit(
 
   signal.throwIfAborted();
   onStep('submit', `Submitting ${clicked} ${mediaNoun(isVideo)}…`);
-  const ticked = withoutNamesakes(files, names);
   // A click cannot be taken back. Were its result not read, the files would be sent a second time.
   const answer = await batch.uninterrupted(async () => {
     const limitHit = await submitTicked(batch, found, ticked, button);
@@ -176,6 +179,7 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
       found.portalRefusalText = toast.text;
     }
   }
+  await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
   if (!seen.hit) {
     const isAnnounced = seen.notifications.some(({ text }) => parseSubmittedCount(text) !== null);
     for (const name of names)

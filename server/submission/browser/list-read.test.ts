@@ -1,5 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { HttpFailure } from '../../lib/http-client';
 import { readList } from './list-read';
+
+vi.mock('../../lib/waits', async (original) => ({
+  ...(await original<typeof import('../../lib/waits')>()),
+  sleep: async () => 'done',
+}));
 
 test('an item that a shifting list shows twice counts once, and the totals tell of the shift', async () => {
   const pages = [
@@ -30,17 +36,22 @@ test('a stop does not wait for the page under way', async () => {
   });
 });
 
-test('pages read together are only those that exist, and none counts after one that failed', async () => {
-  const error = new Error('HTTP 500');
-  const readPage = vi.fn(async (n: number) => {
-    if (n === 3) throw error;
-    return { items: [n], pageCount: 4, isLast: n === 4 };
-  });
-  expect(await readList({ maxPages: 9, atOnce: 5, readPage })).toMatchObject({
-    complete: false,
-    error,
-    items: [1, 2],
-    pages: 2,
-  });
-  expect(readPage.mock.calls.flat()).toEqual([1, 2, 3, 4]);
-});
+test.each([
+  ['twice', new Error('HTTP 500'), [1, 2, 3, 4, 3]],
+  ['without any answer', new HttpFailure('unreachable', true, 'No answer'), [1, 2, 3, 4]],
+])(
+  'pages read together are only those that exist, and none counts after one that failed %s',
+  async (_, error, asked) => {
+    const readPage = vi.fn(async (n: number) => {
+      if (n === 3) throw error;
+      return { items: [n], pageCount: 4, isLast: n === 4 };
+    });
+    expect(await readList({ maxPages: 9, atOnce: 5, readPage })).toMatchObject({
+      complete: false,
+      error,
+      items: [1, 2],
+      pages: 2,
+    });
+    expect(readPage.mock.calls.flat()).toEqual(asked);
+  },
+);

@@ -1,4 +1,5 @@
 import { errorText } from '../../lib/error-text';
+import { HttpFailure } from '../../lib/http-client';
 import { sleep, within } from '../../lib/waits';
 
 export interface ListPage<Item> {
@@ -38,6 +39,8 @@ export type ListRead<Item> = Ending & {
   totals: number[];
 };
 
+const SECOND_TRY_MS = 3000;
+
 /** Reads page after page. What was read before a failure is kept, and never passed off as the whole. */
 export async function readList<Item>(rules: ListRules<Item>): Promise<ListRead<Item>> {
   const { maxPages, keyOf, atOnce = 1, gapMs = 0, signal } = rules;
@@ -52,7 +55,7 @@ export async function readList<Item>(rules: ListRules<Item>): Promise<ListRead<I
     if (pages > 0 && gapMs > 0) await sleep(gapMs, signal);
     if (signal?.aborted) return stopped();
     const length = Math.max(1, Math.min(atOnce, pageCount - pages, maxPages - pages));
-    const reads = Array.from({ length }, async (_, index) => rules.readPage(pages + 1 + index));
+    const reads = Array.from({ length }, (_, index) => readPage(rules, pages + 1 + index));
     const waited = await within(Infinity, Promise.allSettled(reads), signal);
     if (waited.outcome !== 'done') return stopped();
 
@@ -70,4 +73,16 @@ export async function readList<Item>(rules: ListRules<Item>): Promise<ListRead<I
     }
   }
   return end({ complete: false, cause: 'too-many-pages', reason: `more than ${maxPages} pages` });
+}
+
+/** One that fails is asked for once more: large sites now and then answer with something else. */
+async function readPage<Item>(rules: ListRules<Item>, number: number): Promise<ListPage<Item>> {
+  try {
+    return await rules.readPage(number);
+  } catch (error) {
+    // A request that got no answer has been repeated already.
+    if (error instanceof HttpFailure) throw error;
+    if ((await sleep(SECOND_TRY_MS, rules.signal)) === 'stopped') throw error;
+    return rules.readPage(number);
+  }
 }

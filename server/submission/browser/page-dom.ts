@@ -35,6 +35,7 @@ export interface DomElement extends DomParent {
   cells: Iterable<DomElement>;
   matches(selector: string): boolean;
   closest(selector: string): DomElement | null;
+  contains(other: DomElement | null): boolean;
   checkVisibility(options: object): boolean;
   getAttribute(name: string): string | null;
   click(): void;

@@ -55,6 +55,13 @@ export async function jsClickHandle(page: Page, element: ElementHandle): Promise
   await page.evaluate((found) => (found as unknown as DomElement).click(), element);
 }
 
+/** By the mouse, unless that would meet what lies over the button, such as a consent banner: it is the user's to answer. */
+export async function pressHandle(button: ElementHandle): Promise<void> {
+  await button.scrollIntoView();
+  const { x, y } = await button.clickablePoint();
+  await ((await button.evaluate(isAtInPage, x, y)) ? button.click() : button.evaluate(pressInPage));
+}
+
 /** Whether the page shows an error of the portal's server, or Chrome's own where no answer came. */
 export function isOutage(page: Page): Promise<boolean> {
   const isInPage = () =>
@@ -72,9 +79,21 @@ export async function installPopupDismisser(page: Page): Promise<() => Promise<v
 }
 
 declare const window: { __popupDismisserId?: ReturnType<typeof setInterval> };
-declare const document: DomParent;
+declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
+declare const MouseEvent: new (type: string, init: object) => unknown;
 declare const location: { protocol: string };
 declare const performance: { getEntriesByType(type: 'navigation'): { responseStatus?: number }[] };
+
+function isAtInPage(button: unknown, x: number, y: number): boolean {
+  return (button as DomElement).contains(document.elementFromPoint(x, y));
+}
+
+/** A list opens as soon as the mouse goes down. */
+function pressInPage(element: unknown): void {
+  const button = element as DomElement;
+  button.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  button.click();
+}
 
 function dismissInPage(): void {
   clearInterval(window.__popupDismisserId);

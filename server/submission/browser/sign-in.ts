@@ -158,7 +158,12 @@ async function climb<Reason>(
   await rules.prepareWindow?.(session.page).catch((error: unknown) => {
     logBrowser(`Could not prepare the sign-in window: ${errorText(error)}`);
   });
-  const byUser = await waitForUser(session, rules);
+  let byUser = await waitForUser(session, rules);
+  if (byUser.outcome === 'timeout') {
+    // The sign-in may be in another tab. Asked no sooner, for it takes this one away from what is being typed there.
+    const answer = await rules.check(session, 'visible-again').catch(() => undefined);
+    if (answer === 'signed-in') byUser = await admit(session, answer, 'user');
+  }
   if (byUser.outcome !== 'signed-in') return byUser;
   onStage?.('signed-in-by-user');
   if (!wasHidden || rules.afterwards === 'stay-visible') return byUser;

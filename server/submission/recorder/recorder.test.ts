@@ -1,4 +1,6 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openMemoryDatabase, storeSettings } from '../../../tests/memory-database';
+import { closeDatabase } from '../../services/storage/database';
 import { setAgencyRecording } from './gate';
 import {
   agencyRecorderIdle,
@@ -37,6 +39,7 @@ function createMemoryRecordingStore({ failWrite }: { failWrite?: () => unknown }
   return { ...store, files };
 }
 
+afterEach(closeDatabase);
 let store: ReturnType<typeof createMemoryRecordingStore>;
 beforeEach(() => {
   store = createMemoryRecordingStore();
@@ -108,17 +111,23 @@ test('a burst is dropped, and a full disk is told once and stops nothing', async
   ]);
 });
 
-test('a page is recorded unless it hangs, fails or shows earnings', async () => {
+test('a page is recorded without stored passwords, unless it hangs, fails or shows earnings', async () => {
+  openMemoryDatabase();
+  storeSettings({ adobestock_sftp_pass: 's3cret' });
   const url = () => 'https://esp.gettyimages.com/sign-in';
   const earnings = {
     content: async () => '<p>$5,347.40',
     url: () => 'https://contributor.stock.adobe.com/en/insights/earnings',
   };
   await recordAgencyPage(earnings, { agency: 'adobe', step: LAST_PAGE });
-  for (const content of [() => new Promise<string>(() => {}), () => Promise.reject(), async () => '<p>']) {
+  for (const content of [
+    () => new Promise<string>(() => {}),
+    () => Promise.reject(),
+    async () => '<p>s3cret</p>',
+  ]) {
     await recordAgencyPage({ content, url }, { agency: 'getty', step: 'upload-page' });
   }
   expect(await record()).toMatchObject([
-    { variant: 'login-wall', request: { method: 'PAGE', path: '/sign-in' }, body: '<p>' },
+    { variant: 'login-wall', request: { method: 'PAGE', path: '/sign-in' }, body: '<p></p>' },
   ]);
 });

@@ -4,10 +4,12 @@
  */
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { localDay } from '../../../common/local-time';
+import { isSensitiveKey } from '../../../common/settings-defaults';
 import { errorText } from '../../lib/error-text';
 import { maskText } from '../../lib/logger/mask';
 import { getLogger } from '../../lib/logger/registry';
 import { within } from '../../lib/waits';
+import { getAllSettings } from '../../services/storage/settings';
 import { agencyRecordingsDir, isAgencyRecordingOn } from './gate';
 import { type AgencyRecorderRuntime, type AgencyReplyInput, processJob, type QueuedReply } from './recording';
 import type { RecordedAgency } from './steps';
@@ -70,10 +72,16 @@ export async function recordAgencyPage(
 async function readPageBounded(page: ReadablePage, timeoutMs: number): Promise<string | null> {
   try {
     const read = await within(timeoutMs, page.content());
-    return read.outcome === 'done' && typeof read.value === 'string' ? read.value : null;
+    return read.outcome === 'done' && typeof read.value === 'string' ? withoutCredentials(read.value) : null;
   } catch {
     return null;
   }
+}
+
+/** Adobe's pages may hold the login for its SFTP. */
+function withoutCredentials(html: string): string {
+  const secrets = getAllSettings().filter(({ key, value }) => isSensitiveKey(key) && value);
+  return secrets.reduce((rest, { value }) => rest.replaceAll(value, ''), html);
 }
 
 export function agencyRecorderStats(): { pending: number; dropped: number } {

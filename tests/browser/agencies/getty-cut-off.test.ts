@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { GETTY_LANGUAGE_RESTORE_KEY } from '../../../common/settings-defaults';
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
 import { setSetting } from '../../../server/services/storage/settings';
@@ -9,6 +9,7 @@ import { account } from '../../../server/submission/getty/account';
 import { runGettyPipeline } from '../../../server/submission/getty/run/pipeline';
 import { loginToGettyEsp } from '../../../server/submission/getty/sign-in';
 import { call, library } from '../../server/running-library';
+import { page } from '../../stand-ins/portal-replies';
 import { once, pauses } from '../helpers/getty-pauses';
 import {
   chrome,
@@ -96,6 +97,36 @@ describe('a lost session', () => {
     expect(result.ok).toBe(true);
     expect(chrome.modes().slice(0, 2)).toEqual(['headless', 'visible']);
   });
+});
+
+const signInLoads = () => portal.requests('GET /sign-in').length;
+
+/** Minutes fly by, and the outage ends when its third page has come: in the hidden browser, and twice in the window. */
+async function signInDuringOutage() {
+  const minutes = setInterval(() => vi.setSystemTime(Date.now() + 60_000), 300);
+  onTestFinished(() => clearInterval(minutes));
+  portal.faults['GET /sign-in'] = { reply: page('Back soon', 503) };
+  const signingIn = withPortal({ agency: 'getty', flow: 'test-connection' }, (session) =>
+    loginToGettyEsp(session, portal.state.account),
+  );
+  await expect.poll(signInLoads, { timeout: 60_000 }).toBe(3);
+  portal.faults = {};
+  return { signingIn };
+}
+
+it('an outage of Getty calls nobody any more once it is over', async () => {
+  const { signingIn } = await signInDuringOutage();
+  expect(await signingIn).toEqual({ ok: true, via: 'manual' });
+});
+
+it('the form that follows an outage is never loaded anew while the user fills it in', async () => {
+  portal.endSession();
+  const { signingIn } = await signInDuringOutage();
+  await expect.poll(signInLoads).toBe(4);
+  await new Promise((resolve) => setTimeout(resolve, 2000));
+  expect(signInLoads()).toBe(4);
+  portal.signInByHand();
+  expect(await signingIn).toEqual({ ok: true, via: 'manual' });
 });
 
 it('a login test that waited for a run signs in with the login that is stored by then', async () => {

@@ -10,6 +10,7 @@ import { setSetting } from '../../../server/services/storage/settings';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
 import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-files';
 import { at } from '../../server/running-library';
+import { json, page } from '../../stand-ins/portal-replies';
 import { once } from '../helpers/getty-pauses';
 import {
   described,
@@ -25,6 +26,7 @@ import {
   stored,
   wasSubmitted,
 } from '../helpers/getty-runs';
+import { lastOpenedPage } from '../helpers/hurried-page';
 import { keepOneChrome } from '../helpers/kept-chrome';
 
 vi.mock('../../../server/lib/waits', async (original) =>
@@ -38,6 +40,8 @@ vi.mock('../../../server/submission/browser/chrome/launcher', { spy: true });
 vi.mock('../../../server/submission/browser/chrome/process', { spy: true });
 
 runAgainstGetty();
+
+const FILES_OF_BATCH = `GET ${BATCHES_API}/*/contributions`;
 
 describe('a run', () => {
   keepOneChrome();
@@ -56,6 +60,7 @@ describe('a run', () => {
       () => portal.contributions().some(({ fields }) => fields.headline),
       () => Object.assign(portal.state.preferences, { page_size: 25 }),
     );
+    portal.faults[FILES_OF_BATCH] = { reply: json([]), after: 1, times: 1 };
 
     const { errors, summary, lines, uploads } = await run([...good, ...bad, ...news]);
 
@@ -219,12 +224,59 @@ describe('a run', () => {
     expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
   });
 
+  it('waits ten minutes, not an hour, for a page that never shows a card', async () => {
+    const { lines, summary } = await run(await described(['a.jpg']), {}, (line) => {
+      if (line.startsWith('Fetching contributions')) portal.state.plays.otherCards = true;
+    });
+    expect(lines).toContain('Getty showed no files within 10 minutes — it may have changed this page');
+    expect(summary).toMatchObject({ submitted: 0, failed: 1 });
+  });
+
+  it.each([
+    [
+      'whose cards are missing in one look',
+      'finish processing',
+      () => Object.assign(portal.state.plays, { otherCards: true }),
+    ],
+    [
+      'while Getty is away',
+      'Fetching contributions',
+      () => Object.assign(portal.faults, { 'GET /contribute/batches/*': { reply: page('Sorry', 503) } }),
+    ],
+  ])('keeps a batch %s', async (_, since, hideCards) => {
+    portal.state.delays.slowLoads = 6;
+    let looks = 0;
+    const { summary } = await run(await described(['slow-a.jpg']), {}, (line) => {
+      if (looks === 0 && line.includes(since)) hideCards();
+      if (!line.includes('finish processing')) return;
+      if (++looks === 1) vi.setSystemTime(Date.now() + 600_000);
+      else Object.assign(portal, { faults: {} }).state.plays.otherCards = false;
+    });
+    expect(summary).toMatchObject({ submitted: 1 });
+  });
+
   it('records which files a portal without its Create Batch button has not got, and why', async () => {
     portal.state.plays.createButton = 'missing';
     const { errors } = await run(await described(['a.jpg']));
     expect(errors).toEqual([expect.stringMatching(/Create Batch button/)]);
     expect(history()).toEqual([['none', 0, ['a.jpg']]]);
     expect(getHistoryByAgency('getty')[0]?.error).toMatch(/Create Batch button/);
+  });
+
+  it('fills in the dialog once more when its page is replaced', async () => {
+    const hasChosenType = () =>
+      portal.journal.some((entry) => entry.kind === 'click' && entry.target === 'istock_creative_still');
+    once(hasChosenType, () => lastOpenedPage()?.reload());
+    const files = await described(['a.jpg']);
+    expect((await run(files)).errors).toEqual([]);
+    expect([portal.state.batches.length, portal.state.submissions]).toEqual([1, [files]]);
+  });
+
+  it('outlasts one strange answer', async () => {
+    portal.faults[FILES_OF_BATCH] = { reply: { status: 502 }, after: 1, times: 1 };
+    const files = await described(['a.jpg']);
+    expect((await run(files)).errors).toEqual([]);
+    expect(portal.state.submissions).toEqual([files]);
   });
 
   it('holds back a file that the user has given another type during the upload', async () => {

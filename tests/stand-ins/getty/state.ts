@@ -91,6 +91,8 @@ interface Plays {
   notificationPrompt?: boolean;
   /** A consent banner lies over the list of batches and the page of each, and nobody answers it. */
   banner?: boolean;
+  /** The cards of a batch carry another hook. */
+  otherCards?: boolean;
   createButton?: 'no-hook' | 'missing';
   /** The language cookie changes nothing. */
   keepsLanguage?: boolean;

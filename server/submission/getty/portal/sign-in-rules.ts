@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../lib/waits';
 import { safeGoto } from '../../browser/navigation';
-import { jsClick, waitUntil } from '../../browser/page-steps';
+import { isOutage, jsClick, waitUntil } from '../../browser/page-steps';
 import type { SignInRules, SignInVerdict } from '../../browser/sign-in';
 import { log } from './log';
 import { SIGN_IN_SEL } from './selectors';
@@ -21,6 +21,7 @@ export interface GettySignInOptions extends GettyCredentials {
 const REDIRECT_MS = 2000;
 const POLL_MS = 1000;
 const KEY_DELAY_MS = 30;
+const OUTAGE_RETRY_MS = 60_000;
 
 export function gettySignInRules({
   username,
@@ -46,7 +47,17 @@ export function gettySignInRules({
       }
       return verdictOf(page);
     },
-    watch: () => verdictOf,
+    watch() {
+      let nextTryAt = Date.now() + OUTAGE_RETRY_MS;
+      return async (page) => {
+        if (Date.now() >= nextTryAt) {
+          nextTryAt = Date.now() + OUTAGE_RETRY_MS;
+          // On any other page the user may be typing.
+          if (await isOutage(page)) await safeGoto(page, signInUrl(returnUrl));
+        }
+        return verdictOf(page);
+      };
+    },
     pollMs: POLL_MS,
     waitMs: Infinity,
     carriesCookies: true,

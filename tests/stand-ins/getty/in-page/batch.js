@@ -27,7 +27,8 @@ const readyCards = () => cards.filter(({ mark }) => mark === 'ready');
 const shownCards = () => (isFiltered ? readyCards() : cards);
 
 function tileOf({ id, masterId, name, mark }) {
-  const tile = element(`<div data-cy="item-card" data-id="${id}"><div class="media">${MARKS[mark]}</div>
+  const hook = plays.otherCards ? 'asset-card' : 'item-card';
+  const tile = element(`<div data-cy="${hook}" data-id="${id}"><div class="media">${MARKS[mark]}</div>
     <div data-cy="item-info"><p data-cy="contribution-file-name"></p>
     <p data-cy="contribution-id-${id}">ID: ${masterId}</p></div></div>`);
   tile.querySelector('p').textContent = name;

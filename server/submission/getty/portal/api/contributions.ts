@@ -2,6 +2,7 @@
 import { STATUS_CODES } from 'node:http';
 import type { Page } from 'puppeteer-core';
 import { parseList } from '../../../../../common/json';
+import { readList } from '../../../browser/list-read';
 import { assertAnswered, isOk, requestFromPage } from '../../../browser/portal-request';
 import { logAs } from '../log';
 import { assertNotSignedOut, BATCHES_API } from '../urls';
@@ -51,17 +52,25 @@ export function contributionsPath(batchId: string): string {
   return `${BATCHES_API}/${batchId}/contributions?with_asset_view_data=true&with_brief_notes=true`;
 }
 
-export async function fetchContributions(page: Page, batchId: string): Promise<GettyContribution[]> {
+export async function fetchContributions(
+  page: Page,
+  batchId: string,
+  signal?: AbortSignal,
+): Promise<GettyContribution[]> {
   log(`Fetching contributions for batch ${batchId}...`);
-  assertNotSignedOut(page.url());
-  const answer = assertAnswered(await requestFromPage(page, { url: contributionsPath(batchId) }));
-  assertNotSignedOut(answer.finalUrl, answer.status);
-  if (!isOk(answer)) {
-    throw new Error(`Fetch contributions failed: ${answer.status} ${STATUS_CODES[answer.status] ?? ''}`);
-  }
-  const rows = listIn<GettyContribution>(answer.text);
-  log(`Found ${rows.length} contribution(s) in batch ${batchId}`);
-  return rows;
+  const readPage = async () => {
+    assertNotSignedOut(page.url());
+    const answer = assertAnswered(await requestFromPage(page, { url: contributionsPath(batchId) }));
+    assertNotSignedOut(answer.finalUrl, answer.status);
+    if (!isOk(answer)) {
+      throw new Error(`Fetch contributions failed: ${answer.status} ${STATUS_CODES[answer.status] ?? ''}`);
+    }
+    return { items: listIn<GettyContribution>(answer.text), isLast: true };
+  };
+  const list = await readList({ readPage, maxPages: 1, signal });
+  if (!list.complete) throw list.error ?? new Error(list.reason);
+  log(`Found ${list.items.length} contribution(s) in batch ${batchId}`);
+  return list.items;
 }
 
 function buildBulkUpdatePayload(batchId: string, entries: readonly ContributionUpdate[]) {

@@ -1,6 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { clockTime, localDay } from '../../../../../common/local-time';
-import { sleep } from '../../../../lib/waits';
+import { errorText } from '../../../../lib/error-text';
+import { retry, sleep } from '../../../../lib/waits';
 import type { DomElement } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
@@ -42,14 +43,26 @@ export async function createBatch(
   signal?: AbortSignal,
 ): Promise<string> {
   const type = toGettySubmissionType(contentType);
-  onStep('navigate', 'Navigating to batches page');
-  await navigateToBatches(page, signal);
-  onStep('navigate', 'Opening Create Batch dialog');
-  await clickCreateBatch(page, signal);
-  onStep('navigate', `Selecting submission type: ${type}`);
-  await selectSubmissionType(page, type);
-  onStep('navigate', `Setting batch name: ${batchName}`);
-  await setBatchName(page, batchName);
+  const openList = () => {
+    onStep('navigate', 'Navigating to batches page');
+    return navigateToBatches(page, signal);
+  };
+  const fillIn = async (attempt: number) => {
+    if (attempt > 1) await openList();
+    onStep('navigate', 'Opening Create Batch dialog');
+    await clickCreateBatch(page, signal);
+    onStep('navigate', `Selecting submission type: ${type}`);
+    await selectSubmissionType(page, type);
+    onStep('navigate', `Setting batch name: ${batchName}`);
+    await setBatchName(page, batchName);
+  };
+  await openList();
+  // A page that loads itself anew, as for a new version of the portal, takes the dialog away. No batch is made by then.
+  const mayTryAgain = (error: unknown) => {
+    log(`The Create Batch dialog was not filled in: ${errorText(error)}`);
+    return !signal?.aborted && !page.isClosed();
+  };
+  await retry(fillIn, { attempts: 2, delayMs: 0, shouldRetry: mayTryAgain });
   signal?.throwIfAborted();
   onStep('submit', 'Creating batch');
   return submitCreateBatch(page, signal);
@@ -123,7 +136,7 @@ async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<stri
   await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
   const id = idInAddress();
   // A new one is empty. The user may have turned the window to theirs, of which all would be submitted or deleted.
-  const there = await fetchContributions(page, id).catch(() => []);
+  const there = await fetchContributions(page, id, signal).catch(() => []);
   if (there.length > 0) {
     throw new Error(
       `The window was turned to batch ${id} while Getty made a new one. Run the submission again`,

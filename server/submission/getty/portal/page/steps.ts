@@ -1,12 +1,11 @@
 /* The small steps that every page of the portal needs. */
 import type { Page } from 'puppeteer-core';
 import { loadDocument, NoAnswerError } from '../../../browser/document-load';
-import type { DomElement, DomParent } from '../../../browser/page-dom';
-import { waitUntil } from '../../../browser/page-steps';
+import type { DomParent } from '../../../browser/page-dom';
+import { pressHandle, waitUntil } from '../../../browser/page-steps';
 import { batchIdIn, batchUrl } from '../urls';
 
-declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
-declare const MouseEvent: new (type: string, init: object) => unknown;
+declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
 
@@ -53,14 +52,10 @@ export function appears(
   return waitUntil(async () => (await countMatches(page, selector)) > 0, settings);
 }
 
-/** By the mouse, unless that would meet what lies over the button, such as a consent banner: it is the user's to answer. */
 export async function press(page: Page, selector: string): Promise<void> {
   const button = await page.$(selector);
   if (!button) throw new Error(`No element for ${selector}`);
-  await button.scrollIntoView();
-  const { x, y } = await button.clickablePoint();
-  const isFree = await page.evaluate(isAtInPage, selector, x, y);
-  await (isFree ? button.click() : page.evaluate(pressInPage, selector));
+  await pressHandle(button);
 }
 
 /** Clicks one of the two known pop-ups away, and says which. */
@@ -78,15 +73,4 @@ export function dismissPopup(page: Page): Promise<'onesignal' | 'agreement' | nu
 
 export async function dismissPopups(page: Page): Promise<void> {
   if ((await dismissPopup(page)) === 'onesignal') await dismissPopup(page);
-}
-
-/** A list opens as soon as the mouse goes down. */
-function pressInPage(selector: string): void {
-  const button = document.querySelector(selector);
-  button?.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
-  button?.click();
-}
-
-function isAtInPage(selector: string, x: number, y: number): boolean {
-  return Boolean(document.elementFromPoint(x, y)?.closest(selector));
 }

@@ -11,6 +11,8 @@ import { type Month, readStatements, STATEMENT_LIST } from './statement-view';
 declare const document: DomElement & { title: string; body: DomElement };
 
 const LIST_WAIT_MS = 15_000;
+const ENGLISH_MONTHS =
+  'january february march april may june july august september october november december'.split(' ');
 
 const log = (line: string) => getLogger('getty').info(line, { op: 'earnings' });
 const logError = (line: string) => debugError('earnings-getty', line);
@@ -37,7 +39,9 @@ export async function scrapeGettyStatementHistory(
     assertSignedIn();
     const rows = months.map((month): EarningsHistoryInput => {
       const { value, label } = month;
-      const { amount: shown, paymentDate } = figuresIn(texts.get(month) ?? '');
+      const { amount: shown, paymentDate, isPaid } = figuresIn(texts.get(month) ?? '');
+      if (isPaid && Number.isNaN(shown))
+        throw new Error('Getty tells of a payment, but not of how many dollars');
       const amount = shown || 0;
       log(`${label}: $${amount}, payment date ${paymentDate ?? 'none'}`);
       return {
@@ -59,11 +63,19 @@ export async function scrapeGettyStatementHistory(
   return result;
 }
 
-/** The date must have its full form, or the label after an empty slot would be taken for it. */
-function figuresIn(text: string): { amount: number; paymentDate: string | null } {
-  const figure = text.match(/Payment amount[^$]*\$\s*([\d,.]+)/i)?.[1] ?? '';
-  const date = text.match(/Payment date[\s\S]*?([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/)?.[1];
-  return { amount: Number.parseFloat(figure.replaceAll(',', '')), paymentDate: date ?? null };
+/**
+ * The date must have its full form, or the label after an empty slot would be taken for it. Only one right behind its
+ * label tells of a payment: without any, the next date on the page is found.
+ */
+function figuresIn(text: string): { amount: number; paymentDate: string | null; isPaid: boolean } {
+  const figure = text.match(/Payment amount[^\p{Sc}]*\$\s*([\d,.]+)/iu)?.[1] ?? '';
+  const [, gap, date] =
+    text.match(/Payment date([\s\S]*?)([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/) ?? [];
+  return {
+    amount: Number.parseFloat(figure.replaceAll(',', '')),
+    paymentDate: date ?? null,
+    isPaid: gap !== undefined && /^[\s:]*$/.test(gap),
+  };
 }
 
 /** `mayBeFirst`: who asks for some of the months has read others before. */
@@ -76,12 +88,24 @@ async function readMonthOptions(page: Page, mayBeFirst: boolean): Promise<Month[
   const options = await page.$$eval(`${STATEMENT_LIST} option`, (all) =>
     all.map(({ value, text }) => ({ value, label: text.trim() })),
   );
-  const months = options.filter(({ label }) => /^[A-Z][a-z]+ \d{4}$/.test(label));
+  const months = options.filter(({ label }) => /^\p{L}+ \d{4}$/u.test(label));
+  const foreign = months.find(({ label }) => !isEnglish(label));
+  if (foreign) {
+    throw new Error(
+      `Getty shows its statements in another language ("${foreign.label}"). Choose English there, then fetch again`,
+    );
+  }
   // Before the first statement there is only the line that asks for a choice.
   const isWaiting = options.length === 1 && options[0]?.value === '';
   if (months.length > 0 || (mayBeFirst && isWaiting)) return months;
   logError('Dropdown exists but has no valid month options');
   throw new Error('No month options in #statementPeriod dropdown');
+}
+
+/** Also when the name is shortened, to four letters at most: "Februar" is German. */
+function isEnglish(label: string): boolean {
+  const [name = ''] = label.toLowerCase().split(' ');
+  return ENGLISH_MONTHS.some((month) => month === name || (name.length <= 4 && month.startsWith(name)));
 }
 
 /** Logs what stands there in place of the statements. */

@@ -4,6 +4,7 @@
  */
 import { normalizePath } from '../../../../../common/paths';
 import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
 import { placeNow } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitBrowser } from '../../../core/run-voice';
@@ -41,12 +42,15 @@ const FALLBACK_WORDS = {
   image: { applying: 'metadata', failed: 'Metadata CSV fallback failed' },
 };
 
+const LIST_LOOK_MS = 3000;
+const LIST_WAIT_MS = 120_000;
+
 /** Gives the files that must not be submitted for want of their release. */
 export async function applyChunkMetadata(chunk: Chunk): Promise<HeldBack> {
   const isVideo = chunk.contentType === 'video';
   const defaultCountry = getSetting('defaultCountry') || getSetting('getty_default_country') || '';
   say(chunk, 'Fetching contributions');
-  const rows = isVideo ? await fetchContributions(chunk.page, chunk.batchId) : await namedRowsOf(chunk);
+  const rows = await (isVideo ? listedRowsOf : namedRowsOf)(chunk);
   // Also without rows: a file that the portal lists later could become ready by the metadata inside it.
   const heldBack = await attachChunkReleases(chunk, rows);
   chunk.signal.throwIfAborted();
@@ -55,9 +59,22 @@ export async function applyChunkMetadata(chunk: Chunk): Promise<HeldBack> {
   return heldBack;
 }
 
+/** The portal's list can be later than its page, and the next answer shorter again. */
+async function listedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
+  const { page, batchId, signal, label } = chunk;
+  const deadline = Date.now() + LIST_WAIT_MS;
+  for (;;) {
+    const rows = await fetchContributions(page, batchId, signal);
+    const shown = await scrapeContributionNames(chunk);
+    if (rows.length >= shown.size || Date.now() >= deadline) return rows;
+    logRun(`Getty lists ${rows.length} of the ${shown.size} files on its page${label} — reading it again`);
+    if ((await sleep(LIST_LOOK_MS, signal)) === 'stopped') return rows;
+  }
+}
+
 async function namedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
-  const { page, batchId, signal, emit, label } = chunk;
-  const rows = await fetchNamedContributions(() => fetchContributions(page, batchId), {
+  const { signal, emit, label } = chunk;
+  const rows = await fetchNamedContributions(() => listedRowsOf(chunk), {
     scrapeNames: () => scrapeContributionNames(chunk),
     signal,
   });
@@ -83,7 +100,7 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
   say(chunk, 'Enriching keywords with suggestions');
   try {
     // Read anew: with their titles the files get better suggestions.
-    const titled = await fetchContributions(page, batchId);
+    const titled = await fetchContributions(page, batchId, chunk.signal);
     const entries = buildVideoCoreUpdate(titled, records, defaultCountry);
     await bulkUpdate(page, batchId, await enrichWithSuggestions(page, titled, entries));
   } catch (error) {

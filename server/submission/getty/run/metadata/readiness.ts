@@ -11,7 +11,7 @@ export async function waitMetadataReady(chunk: Chunk): Promise<boolean> {
   const { page, batchId, signal, emit, label } = chunk;
   let lastSignature = '';
   for (let poll = 1; !signal.aborted; poll++) {
-    const rows = await fetchContributions(page, batchId);
+    const rows = await fetchContributions(page, batchId, signal);
     chunk.missing = missingFields(rows, chunk);
     const ready = rows.filter(({ submittable }) => submittable === true).length;
     emitBrowser(

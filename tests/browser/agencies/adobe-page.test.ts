@@ -375,6 +375,16 @@ describe('the delivery through the file chooser', () => {
     expect(onLeaving.mock.calls).toEqual([[left], [left]]);
   });
 
+  test('goes on with a session that Adobe renews by itself', async () => {
+    await browser.deleteCookie(...(await browser.cookies()));
+    adobe.state.plays.renewsSilently = true;
+    await page.goto(PORTAL_URLS.uploads);
+    await page.waitForFunction('location.hash && document.querySelector("#grid")');
+    const path = join(folder, 'a.jpg');
+    writeFileSync(path, 'picture');
+    expect(await uploadViaBrowser({ page, paths: [path] })).toEqual({ uploaded: ['a.jpg'], failed: [] });
+  });
+
   test('does not take the grid for the issues when their tab leads nowhere', async () => {
     adobe.state.plays.issuesTab = 'without-link';
     // The reload comes; the navigation to the issues does not.

@@ -45,6 +45,8 @@ afterEach(() => void vi.mocked(reportPortalRefusal).mockClear());
 
 const SAVE = 'POST /en/indexation/save';
 const HISTORY = 'GET /en/content/*/history';
+const ERROR_PAGE = { reply: { status: 503, body: '<h1>We will be back soon</h1>' } };
+const AWAY = { 'GET /en/portfolio': ERROR_PAGE, 'GET /en/uploads': ERROR_PAGE };
 
 test('takes photos and a clip to review with their metadata, flags and releases, and never again', async () => {
   const cafe = 'Café.jpg'.normalize('NFD');
@@ -446,8 +448,7 @@ describe('a run', () => {
 
   test('nothing is uploaded while Adobe itself answers with errors', async () => {
     await photos('a.jpg');
-    const away = { reply: { status: 503, body: '<h1>We will be back soon</h1>' } };
-    Object.assign(adobe.faults, { 'GET /en/portfolio': away, 'GET /en/uploads': away });
+    Object.assign(adobe.faults, AWAY);
     expect((await run()).errors).toEqual([
       'Adobe Stock answers with an error of its own. Nothing was uploaded. Please try again later.',
     ]);
@@ -458,15 +459,22 @@ describe('a run', () => {
     expect((await run()).summary).toMatchObject({ submitted: 1 });
   });
 
-  test('delivers no further chunk once the session has ended', async () => {
+  test.each<[string, () => unknown, string]>([
+    ['the session has ended', () => adobe.endSession(), 'needs you to sign in'],
+    [
+      'Adobe itself answers with errors',
+      () => Object.assign(adobe.faults, AWAY),
+      'Nothing more was uploaded.',
+    ],
+  ])('delivers no further chunk once %s', async (_, end, error) => {
     await described('a.jpg');
     await described('b.jpg', { editorial: true });
     adobe.sftp.faults.store['a.jpg'] = ['hold'];
     const running = run();
     await expect.poll(() => adobe.sftp.seen('held').length, PATIENT).toBe(1);
-    adobe.endSession();
+    end();
     adobe.sftp.release();
-    expect((await running).errors).toEqual([expect.stringContaining('needs you to sign in')]);
+    expect((await running).errors).toEqual([expect.stringContaining(error)]);
     expect(sorted('pending')).toEqual(['a.jpg']);
   });
 

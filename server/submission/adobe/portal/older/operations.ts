@@ -1,7 +1,6 @@
 /* Behind the routes that predate the runs. Each opens a browser of its own; the route holds the profile's lock. */
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
-import { isLoginPage } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomElement, DomParent } from '../../../browser/page-dom';
 import { jsClickHandle } from '../../../browser/page-steps';
@@ -10,6 +9,7 @@ import { log, SEL } from '../page/uploads-page';
 import { originalNamesIn } from '../page-context';
 import { type AdobeLoginResult, ensureAdobeLoggedIn } from '../session/login';
 import { adobeCloseBrowser } from '../session/portal-browser';
+import { isAtSignIn } from '../session/session-check';
 import { PORTAL_URLS } from '../urls';
 
 declare const document: DomParent;
@@ -36,7 +36,7 @@ export async function adobeListImages(headless = true): Promise<TileRecord[]> {
     log(`Navigating to ${PORTAL_URLS.uploads}`);
     await safeGoto(session.page, PORTAL_URLS.uploads);
     await sleep(3000);
-    if (isLoginPage(session.page.url())) {
+    if (isAtSignIn(session.page)) {
       log('Not logged in. Run login first.');
       return [];
     }

@@ -4,7 +4,6 @@ import type { Page } from 'puppeteer-core';
 import { ADOBE_SUBMIT_DISABLED_MESSAGE } from '../../../../../common/agencies/adobe';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
-import { isLoginPage } from '../../../browser/login-page';
 import { openSession } from '../../../browser/session';
 import type { PageUpload } from '../batch-result';
 import { listedUnder, tellCopies } from '../names';
@@ -20,6 +19,7 @@ import {
   uploadCsv,
 } from '../page/uploads-page';
 import { adobeCloseBrowser, signInForUploads } from '../session/portal-browser';
+import { isAtSignIn } from '../session/session-check';
 
 interface AdobeSubmitOptions {
   csvPath?: string;
@@ -92,7 +92,7 @@ export function namesInCsv(csv: string): string[] {
 }
 
 async function waitForImages(page: Page, expected: ReadonlySet<string>): Promise<PageUpload[]> {
-  for (let waitedMs = 0; expected.size > 0 && !isLoginPage(page.url()); waitedMs += LOOK_EVERY_MS) {
+  for (let waitedMs = 0; expected.size > 0 && !isAtSignIn(page); waitedMs += LOOK_EVERY_MS) {
     const matches = listedUnder(expected, (await readPageUploads(page)) ?? []);
     if (matches.length > 0 || waitedMs >= MAX_WAIT_MS) return matches;
     log(

@@ -3,20 +3,20 @@ import { basename, resolve } from 'node:path';
 import type { ElementHandle, FileChooser, HTTPRequest, Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
 import { pollUntil, sleep } from '../../../../lib/waits';
-import { isLoginPage } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
-import type { DomElement, DomParent } from '../../../browser/page-dom';
-import { jsClick, jsClickHandle } from '../../../browser/page-steps';
+import type { DomParent } from '../../../browser/page-dom';
+import { jsClick, jsClickHandle, pressHandle } from '../../../browser/page-steps';
 import { type OnLeftOut, stillWhole } from '../../../core/files/gone-files';
 import { uploadLimitMs } from '../../../core/files/upload-limit';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import type { StepReporter } from '../batch-result';
 import { exactName } from '../names';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
+import { isAtSignIn } from '../session/session-check';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
 import { isGone, log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
 
-declare const document: DomParent & { elementFromPoint(x: number, y: number): DomElement | null };
+declare const document: DomParent;
 
 const DEFAULT_BROWSER_CHUNK = 25;
 const LOOK_AGAIN_MS = 3000;
@@ -70,7 +70,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     page
       .evaluate((tile) => [...document.querySelectorAll(tile)].length, ADOBE_TILE_PRESENCE_SELECTOR)
       .catch((error) => (isGone(page) ? Promise.reject(error) : 0));
-  const isSignedOut = () => isLoginPage(page.url());
+  const isSignedOut = () => isAtSignIn(page);
   log(`Browser upload: ${paths.length} file(s), chunk size ${chunkSize}`);
 
   for (let start = 0; start < paths.length; start += chunkSize) {
@@ -168,21 +168,8 @@ async function openChooser(page: Page): Promise<FileChooser> {
     await recordAgencyPage(page, { agency: 'adobe', step: 'upload-suspended' });
     throw new Error(ADOBE_UPLOAD_SUSPENDED_CODE);
   }
-  const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), press(page, browse)]);
+  const [chooser] = await Promise.all([page.waitForFileChooser({ timeout: 15_000 }), pressHandle(browse)]);
   return chooser;
-}
-
-/** By the mouse, unless that would meet what lies over the button, such as a consent banner: it is the user's to answer. */
-async function press(page: Page, button: ElementHandle): Promise<void> {
-  await button.scrollIntoView();
-  const { x, y } = await button.clickablePoint();
-  const isFree = await page.evaluate(
-    (one, left, top) => document.elementFromPoint(left, top)?.closest('button') === (one as unknown),
-    button,
-    x,
-    y,
-  );
-  await (isFree ? button.click() : jsClickHandle(page, button));
 }
 
 /** The uploads that the portal rejected. None when anything fails: the grid lacks them as well. */

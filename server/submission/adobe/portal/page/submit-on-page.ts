@@ -5,11 +5,11 @@ import {
 } from '../../../../../common/agencies/adobe';
 import { ABORTED_ERROR } from '../../../../../common/jobs/history';
 import { errorText } from '../../../../lib/error-text';
-import { isLoginPage } from '../../../browser/login-page';
 import { safeReload } from '../../../browser/navigation';
 import type { BatchSubmitResult, PageUpload } from '../batch-result';
 import { listedUnder, tellCopies } from '../names';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
+import { isAtSignIn } from '../session/session-check';
 import { ADOBE_PAGE_SHELL_SELECTOR } from '../urls';
 import { confirmSent, reconcile } from './after-send';
 import {
@@ -69,7 +69,7 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     const matches = await readOutstanding(chunk);
     chunk.log(`attempt ${attempt}: ${matches.length} of ${outstanding.size} matched`);
     if (matches.length > 0 || outstanding.size === 0) return matches;
-    if (isLoginPage(page.url())) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
+    if (isAtSignIn(page)) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
     if (attempt === CSV_ATTEMPTS) {
       throw new ChunkEnd((await readPageUploads(page)) ? NONE_LISTED_MESSAGE : UPLOADS_UNREADABLE_MESSAGE);
     }

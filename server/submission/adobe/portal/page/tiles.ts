@@ -4,7 +4,7 @@ import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
-import { jsClick } from '../../../browser/page-steps';
+import { pressHandle } from '../../../browser/page-steps';
 import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from '../batch-result';
 import { planSurplusTiles } from '../own-tiles';
 import { ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
@@ -27,10 +27,12 @@ export async function selectTilesByContext(page: Page, targetIds: Iterable<strin
 /** Whether the confirmation was pressed. Never throws. */
 async function deleteSelectedTiles(page: Page): Promise<boolean> {
   const press = async (selector: string, waitMs: number, whenMissing: string) => {
-    if (!(await jsClick(page, selector))) {
+    const button = await page.$(selector);
+    if (!button) {
       log(whenMissing);
       return false;
     }
+    await pressHandle(button);
     await sleep(waitMs);
     return true;
   };

@@ -62,7 +62,9 @@ export function resolveCategoryTreeId(name: string, catalogue?: unknown): number
   const listed = rows.map((row) => (isRecord(row) ? Number(row.treeId) : 0));
   const live = listed[place] ?? 0;
   // The portal may add a category, or sort them anew: the place counts only once the known id is gone.
-  return live > 0 && !listed.some((id) => id === known) ? live : known;
+  if (!(live > 0) || listed.some((id) => id === known)) return known;
+  // Another one has moved up: without a category, the portal sends nothing to review.
+  return ADOBE_CATEGORY_TREE_IDS.includes(live) ? null : live;
 }
 
 function numberOf(value: unknown): number | null {

@@ -105,6 +105,12 @@ test.each<[string, Partial<AdobeApiFile>, object, object]>([
     { category: 10162 },
   ],
   [
+    'sends no category in place of one that is gone',
+    { category: 'Buildings/Landmarks' },
+    {},
+    { category: null },
+  ],
+  [
     'sends no releases of an unticked file',
     { adobeReleaseTitles: ['Bo'] },
     {},

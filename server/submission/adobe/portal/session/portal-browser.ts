@@ -1,16 +1,17 @@
 /* The browser of a run, which holds the profile's lock from before the opening until after the closing. */
 import { errorText } from '../../../../lib/error-text';
-import { isLoginPage } from '../../../browser/login-page';
 import { isOutage } from '../../../browser/page-steps';
 import { openSession, type PortalSession, windowClosed } from '../../../browser/session';
 import type { StepReporter } from '../batch-result';
 import { log, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
-import { checkAdobeSession } from './session-check';
+import { checkAdobeSession, isAtSignIn } from './session-check';
 
-const PORTAL_AWAY =
-  'Adobe Stock answers with an error of its own. Nothing was uploaded. Please try again later.';
+const portalAway = (uploaded: 'Nothing' | 'Nothing more') =>
+  new Error(
+    `Adobe Stock answers with an error of its own. ${uploaded} was uploaded. Please try again later.`,
+  );
 
 interface AdobeOpenBrowserOptions {
   headless?: boolean;
@@ -51,12 +52,12 @@ export async function signInForUploads(session: PortalSession, onStep?: StepRepo
   });
   if (!login.ok) throw new Error(login.error);
   await openUploadsPage(session.page);
-  if (!login.confirmed && (await isOutage(session.page))) throw new Error(PORTAL_AWAY);
+  if (!login.confirmed && (await isOutage(session.page))) throw portalAway('Nothing');
 }
 
 /**
- * Between two chunks. Throws what the user is to read when the window or the session is gone: SFTP needs neither,
- * and would fill the portal with files that nothing submits and whose names the next run refuses.
+ * Between two chunks. Throws what the user is to read when the window, the session or the portal is gone: SFTP needs
+ * none of them, and would fill the portal with files that nothing submits and whose names the next run refuses.
  */
 export async function returnToUploads({ agency, page, gone }: PortalSession): Promise<void> {
   if (gone.aborted) throw new Error(windowClosed(agency));
@@ -64,10 +65,14 @@ export async function returnToUploads({ agency, page, gone }: PortalSession): Pr
   if (page.url() !== PORTAL_URLS.uploads) await openUploadsPage(page);
   const { verdict } = await checkAdobeSession(page, PORTAL_URLS.portal);
   if (verdict === 'signed-out') throw new Error(ADOBE_LOGIN_ERRORS.signInNeeded);
+  if (verdict !== 'unconfirmed') return;
+  // The page may be older than the outage.
+  await openUploadsPage(page);
+  if (await isOutage(page)) throw portalAway('Nothing more');
 }
 
 /** Never throws. A signed-out browser's cookies are not saved: the release list is read on the saved ones. */
 export async function adobeCloseBrowser(session: PortalSession): Promise<void> {
-  if (!session.gone.aborted && !isLoginPage(session.page.url())) await session.saveCookies();
+  if (!session.gone.aborted && !isAtSignIn(session.page)) await session.saveCookies();
   await session.close();
 }

@@ -5,6 +5,7 @@ import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { readLiveCookies, type SavedCookie, writeSavedCookies } from '../../../browser/cookies';
 import { addressForLog, isLoginPage, isSignedOutAnswer } from '../../../browser/login-page';
+import { PORTAL_URLS } from '../urls';
 import { type AdobeListResponse, buildAdobeListUrl, fetchAdobeJsonPages, readListBody } from './list-pages';
 
 export interface AdobeSessionCheck {
@@ -40,6 +41,10 @@ export function classifyAddress(address: string, origin: string): 'portal' | key
   if (isLoginPage(url?.origin === origin ? url.pathname : address)) return 'sign-in';
   if (!url || !/^https?:$/.test(url.protocol)) return 'not-loaded';
   return url.origin === origin ? 'portal' : 'elsewhere';
+}
+
+export function isAtSignIn(page: Page): boolean {
+  return classifyAddress(page.url(), PORTAL_URLS.portal) === 'sign-in';
 }
 
 function classifyAdobeSessionProbe(

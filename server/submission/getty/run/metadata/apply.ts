@@ -60,9 +60,11 @@ export async function applyChunkMetadata(chunk: Chunk): Promise<HeldBack> {
 }
 
 /** The portal's list can be later than its page, and the next answer shorter again. */
-async function listedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
+async function listedRowsOf(
+  chunk: Chunk,
+  deadline = Date.now() + LIST_WAIT_MS,
+): Promise<GettyContribution[]> {
   const { page, batchId, signal, label } = chunk;
-  const deadline = Date.now() + LIST_WAIT_MS;
   for (;;) {
     const rows = await fetchContributions(page, batchId, signal);
     const shown = await scrapeContributionNames(chunk);
@@ -74,7 +76,9 @@ async function listedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
 
 async function namedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
   const { signal, emit, label } = chunk;
-  const rows = await fetchNamedContributions(() => listedRowsOf(chunk), {
+  // One wait for all the reads in which the names may come.
+  const deadline = Date.now() + LIST_WAIT_MS;
+  const rows = await fetchNamedContributions(() => listedRowsOf(chunk, deadline), {
     scrapeNames: () => scrapeContributionNames(chunk),
     signal,
   });

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
+import type { Page } from 'puppeteer-core';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { ReleaseDocument } from '../../../common/releases/documents';
 import { openMemoryDatabase } from '../../../tests/memory-database';
@@ -9,7 +10,7 @@ import { closeDatabase } from '../../services/storage/database';
 import { batchListPath } from './portal/api/batch-list';
 import { timeZone } from './portal/api/csv-template';
 import { makeS3Key } from './portal/api/s3-upload';
-import type { Tile } from './portal/page/tiles';
+import { ownAmong, type Tile } from './portal/page/tiles';
 import { isSignedInAddress } from './portal/urls';
 import { listedOutcome, type Outcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
@@ -244,6 +245,21 @@ describe('a submit that was not seen to its end', () => {
     );
     const outcome = shownOutcome([{ file: 'a.jpg', absPath: '/p/a.jpg' }], inReview, tiles, batch);
     expect(kindsOf(outcome)).toEqual([expected]);
+  });
+});
+
+describe('the files of a batch', () => {
+  it.each([
+    [
+      ['A.JPG', 'b.jpg', 'theirs.jpg', ''],
+      ['A.JPG', 'b.jpg'],
+    ],
+    [['a.jpg', 'b_1.jpg', 'theirs.jpg']],
+    [['a.jpg', '']],
+  ])('of %j are taken for the run’s: %j', (names, own = names) => {
+    const batch = { page: {} as Page, batchId: '7', fileNames: ['a.jpg', 'b.jpg'] };
+    const items = names.map((name) => ({ name }));
+    expect(ownAmong(batch, items, 'name').map(({ name }) => name)).toEqual(own);
   });
 });
 

@@ -10,6 +10,7 @@ import { setSetting } from '../../../server/services/storage/settings';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
 import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-files';
 import { at } from '../../server/running-library';
+import { addContribution } from '../../stand-ins/getty/contributions';
 import { json, page } from '../../stand-ins/portal-replies';
 import { once } from '../helpers/getty-pauses';
 import {
@@ -346,6 +347,34 @@ describe('a run', () => {
     );
     // Who submits at Getty himself can add it there.
     if (!isAway) expect((await run(gone, { dryRun: true })).summary).toMatchObject({ uploaded: 1 });
+  });
+
+  it.each([
+    ['beside one that goes', 'png', ['IMG_1.jpg', 'refuse-b.jpg'], ['IMG_1.jpg']],
+    ['where none goes', 'png', ['refuse-IMG_1.jpg'], []],
+    ['as a clip', 'mov', ['IMG_1.mp4'], ['IMG_1.mp4']],
+  ])('leaves alone what the user uploads into its batch by hand, %s', async (_, type, own, sent) => {
+    setSetting('gettyKeywordSuggestions', 'true');
+    const texts = { headline: 'Mine', caption: 'Mine', country_of_shoot: 'Chile', shot_speed: 'Slow Motion' };
+    const dates = { camera_shot_date: '03/14/2026', recorded_date: '2026-03-14' };
+    const theirs = [
+      { name: own[0]!.replace(/\w+$/, type), fields: {}, keywords: [] },
+      { name: `ready.${type}`, fields: { ...texts, ...dates }, keywords: [{ term: 'mine' }] },
+    ];
+    const uploadByHand = () => {
+      for (const { name, fields, keywords } of structuredClone(theirs)) {
+        const given = { fields, keywords, file: { size: 1, via: 'page' } } as const;
+        addContribution(portal.state, portal.state.batches[0]!, name, given);
+      }
+    };
+    once(() => portal.names('pending').length === own.length, uploadByHand);
+
+    const { errors, summary } = await run(await described(own));
+    const failed = own.filter((name) => !sent.includes(name));
+    expect([errors, summary]).toMatchObject([[], { submitted: sent.length, failed: failed.length }]);
+    expect([portal.names('review'), portal.names('deleted')]).toEqual([sent, failed]);
+    const left = portal.contributions('pending');
+    expect(left.map(({ name, fields, keywords }) => ({ name, fields, keywords }))).toEqual(theirs);
   });
 
   it('leaves a banner over the page to the user, and presses its buttons all the same', async () => {

@@ -7,6 +7,7 @@ import { LOG_TAGS } from '../../core/run-log';
 import { type Emit, emitFile } from '../../core/run-voice';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { logAs } from '../portal/log';
+import type { RunBatch } from '../portal/page/steps';
 import type { GettyLoginResult } from '../sign-in';
 import type { StopGuard } from './stop-guard';
 
@@ -35,7 +36,7 @@ export interface GettyRun extends StopGuard {
 }
 
 /** Files of one content type, no two of one name, and their batch on the portal. */
-export interface Chunk {
+export interface Chunk extends RunBatch {
   /** The session's page of this moment. */
   readonly page: Page;
   emit: Emit;

@@ -1,8 +1,8 @@
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, DELETE_OK_SEL, DELETE_SEL } from '../selectors';
-import { appears, type BatchPage, countMatches, dismissPopups, isAtBatch, press } from './steps';
-import { isInReview, namesOf, readTiles, toggleTiles } from './tiles';
+import { appears, countMatches, dismissPopups, isAtBatch, press, type RunBatch } from './steps';
+import { isInReview, namesOf, ownAmong, readTiles, toggleTiles } from './tiles';
 
 export interface DeleteNonReviewResult {
   /** The tiles that were to go. */
@@ -11,6 +11,8 @@ export interface DeleteNonReviewResult {
   removed: number;
   /** File names, as the portal showed them. */
   removedFileIds: string[];
+  /** The user has files of their own in the batch. */
+  hasOthers?: boolean;
   /** Why nothing was deleted. */
   reason?: 'selection-count-mismatch' | 'delete-button-unavailable' | 'confirm-dialog-not-found';
 }
@@ -20,17 +22,18 @@ const POST_DELETE_POLL_TIMEOUT_MS = 15_000;
 
 const log = (line: string) => logAs('getty-submit')(`deleteNonReview: ${line}`);
 
-/** Deletes every tile that did not reach review, and nothing at all unless exactly those are selected. */
+/** Deletes every tile of the run that did not reach review, and nothing at all unless exactly those are selected. */
 export async function deleteNonReviewTiles(
-  batch: BatchPage,
+  batch: RunBatch,
   signal?: AbortSignal,
 ): Promise<DeleteNonReviewResult> {
   const { page } = batch;
   const before = await readTiles(batch);
-  const targets = before.filter((tile) => !isInReview(tile));
+  const own = ownAmong(batch, before, 'name');
+  const targets = own.filter((tile) => !isInReview(tile));
   const expected = targets.length;
   const names = namesOf(targets);
-  const untouched = { expected, removed: 0, removedFileIds: [] };
+  const untouched = { expected, removed: 0, removedFileIds: [], hasOthers: own.length < before.length };
   log(`beforeCount=${before.length}, attempted=${expected}, filenames=[${names.join(', ')}]`);
   if (expected === 0) return untouched;
 
@@ -79,5 +82,5 @@ export async function deleteNonReviewTiles(
   const left = new Set(namesOf(after));
   const removedFileIds = names.filter((name) => !left.has(name));
   log(`result expected=${expected}, removed=${removed}, removedFileIds=[${removedFileIds.join(', ')}]`);
-  return { expected, removed, removedFileIds };
+  return { ...untouched, removed, removedFileIds };
 }

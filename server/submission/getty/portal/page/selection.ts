@@ -7,8 +7,8 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, type BatchPage, countMatches, reload } from './steps';
-import { classOf, namesOf, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
+import { appears, type BatchPage, countMatches, type RunBatch, reload } from './steps';
+import { classOf, namesOf, ownAmong, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
 
@@ -17,8 +17,8 @@ const logStep = (line: string) => log(`[refreshAndSelectAll] ${line}`);
 
 declare const document: DomParent;
 
-/** Reloads, selects the tiles that are ready, and lists them. */
-export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal): Promise<TileInfo[]> {
+/** Reloads, selects the run's tiles that are ready, and lists them. */
+export async function refreshAndSelectAll(batch: RunBatch, signal?: AbortSignal): Promise<TileInfo[]> {
   const { page } = batch;
   logStep('Step 0: Reloading page…');
   if (!(await reload(batch, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
@@ -26,8 +26,11 @@ export async function refreshAndSelectAll(batch: BatchPage, signal?: AbortSignal
   logStep(`After reload: ${await countMatches(page, CARD_SEL)} cards in DOM`);
   await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });
 
-  const byLabels = (await filterToReady(page, signal)) && (await selectAll(batch, signal));
-  const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch, signal);
+  await waitForCountStable(page, CARD_SEL, { signal });
+  const all = await readTiles(batch);
+  const areAllOwn = ownAmong(batch, all, 'name').length === all.length;
+  const byLabels = areAllOwn && (await filterToReady(page, signal)) && (await selectAll(batch, signal));
+  const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch);
 
   logStep('Step 5: Extracting filenames and IDs…');
   const entries = tiles.flatMap(({ texts }) => {
@@ -97,12 +100,12 @@ async function selectAll(batch: BatchPage, signal?: AbortSignal): Promise<boolea
   return true;
 }
 
-/** Slower, but the same in every language. */
-async function selectByMarker(batch: BatchPage, signal?: AbortSignal): Promise<Tile[]> {
+/** Slower, but the same in every language, and leaves out what is the user's. */
+async function selectByMarker(batch: RunBatch): Promise<Tile[]> {
   const { page } = batch;
-  await waitForCountStable(page, CARD_SEL, { signal });
-  const ready = (await readTiles(batch)).filter((tile) => classOf(tile) === 'ready');
-  logStep(`A label is missing — selecting ${ready.length} ready tile(s) one by one`);
+  const own = ownAmong(batch, await readTiles(batch), 'name');
+  const ready = own.filter((tile) => classOf(tile) === 'ready');
+  logStep(`Selecting ${ready.length} ready tile(s) one by one`);
   const unselected = ready.filter(({ selected }) => !selected);
   await toggleTiles(page, unselected);
   return ready;

@@ -15,6 +15,11 @@ export interface BatchPage {
   readonly batchId: string;
 }
 
+/** One that a run has made, for files of these names. */
+export interface RunBatch extends BatchPage {
+  readonly fileNames: readonly string[];
+}
+
 export function isAtBatch({ page, batchId }: BatchPage): boolean {
   return batchIdIn(page.url()) === batchId;
 }

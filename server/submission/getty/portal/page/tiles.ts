@@ -1,8 +1,9 @@
 /* The cards of a batch page, read in one way for every step. */
 import type { Page } from 'puppeteer-core';
 import type { DomParent } from '../../../browser/page-dom';
+import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { CARD_FILE_NAME_SEL, CARD_ID_PREFIX, CARD_MARKERS, CARD_SEL } from '../selectors';
-import { type BatchPage, isAtBatch } from './steps';
+import { type BatchPage, isAtBatch, type RunBatch } from './steps';
 
 type Marker = keyof typeof CARD_MARKERS;
 
@@ -39,6 +40,21 @@ const HOOKS = { card: CARD_SEL, name: CARD_FILE_NAME_SEL, idPrefix: CARD_ID_PREF
 export async function readTiles(batch: BatchPage): Promise<Tile[]> {
   const tiles = await batch.page.evaluate(tilesInPage, HOOKS);
   return isAtBatch(batch) ? tiles : [];
+}
+
+/**
+ * Without what the user has uploaded into the batch by hand. Getty may change our names or show them late, so that is
+ * known only where it shows each of them.
+ */
+export function ownAmong<Key extends string, Item extends { [key in Key]?: string | null }>(
+  { fileNames }: RunBatch,
+  items: readonly Item[],
+  nameKey: Key,
+): readonly Item[] {
+  const names = new Set(fileNames.map(sameNameKey));
+  const keyOf = (item: Item) => sameNameKey(item[nameKey] ?? '');
+  const own = items.filter((item) => names.has(keyOf(item)));
+  return new Set(own.map(keyOf)).size === names.size ? own : items;
 }
 
 /** One at a time: the portal draws the grid anew after each. Whether it took must be read afterwards. */

@@ -30,7 +30,7 @@ export async function runPostSubmitCleanup(
   log(`deleteNonReviewTiles: expected=${expected}, removed=${removed}, reason=${reason ?? 'none'}`);
   signal.throwIfAborted();
   // Before a word about the tiles: a deleted batch takes the rest of them along.
-  const batchIsGone = await evaluateAndDeleteBatch(chunk, confirmed.length, say);
+  const batchIsGone = !result.hasOthers && (await evaluateAndDeleteBatch(chunk, confirmed.length, say));
   const removedFileIds = result.removedFileIds.map((name) => entryNamed(chunk, name)?.file ?? name);
   const failedNames = failed.map(({ file }) => file);
   const { kind, removedFiles, unremovedFiles } = gateCleanupResult(

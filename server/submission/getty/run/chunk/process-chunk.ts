@@ -57,6 +57,7 @@ export async function processChunk(
     folder: run.options.folder,
     contentType,
     entries,
+    fileNames: entries.map(({ file }) => file),
     leftOut: new Map(),
     label,
     startedAt,

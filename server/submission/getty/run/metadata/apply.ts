@@ -28,7 +28,7 @@ import {
   type GettyContribution,
 } from '../../portal/api/contributions';
 import { uploadAndApplyGettyCsv } from '../../portal/api/csv-template';
-import { scrapeContributionNames } from '../../portal/page/tiles';
+import { ownAmong, scrapeContributionNames } from '../../portal/page/tiles';
 import { buildFolderCountryFallback } from '../file-selection';
 import { type Chunk, logRun, pathsOf } from '../run-state';
 import { applyMetadata, buildImageCoreUpdate, buildVideoCoreUpdate, mergeImageEntries } from './entries';
@@ -50,7 +50,7 @@ export async function applyChunkMetadata(chunk: Chunk): Promise<HeldBack> {
   const isVideo = chunk.contentType === 'video';
   const defaultCountry = getSetting('defaultCountry') || getSetting('getty_default_country') || '';
   say(chunk, 'Fetching contributions');
-  const rows = await (isVideo ? listedRowsOf : namedRowsOf)(chunk);
+  const rows = ownAmong(chunk, await (isVideo ? listedRowsOf : namedRowsOf)(chunk), 'file_name');
   // Also without rows: a file that the portal lists later could become ready by the metadata inside it.
   const heldBack = await attachChunkReleases(chunk, rows);
   chunk.signal.throwIfAborted();
@@ -87,7 +87,7 @@ async function namedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
   return named;
 }
 
-async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defaultCountry: string) {
+async function applyVideoMetadata(chunk: Chunk, rows: readonly GettyContribution[], defaultCountry: string) {
   const { page, batchId, folder } = chunk;
   const paths = pathsOf(chunk.entries);
   const countryAt = buildFolderCountryFallback(chunk.entries, defaultCountry);
@@ -104,7 +104,7 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
   say(chunk, 'Enriching keywords with suggestions');
   try {
     // Read anew: with their titles the files get better suggestions.
-    const titled = await fetchContributions(page, batchId, chunk.signal);
+    const titled = ownAmong(chunk, await fetchContributions(page, batchId, chunk.signal), 'file_name');
     const entries = buildVideoCoreUpdate(titled, records, defaultCountry);
     await bulkUpdate(page, batchId, await enrichWithSuggestions(page, titled, entries));
   } catch (error) {
@@ -112,7 +112,7 @@ async function applyVideoMetadata(chunk: Chunk, rows: GettyContribution[], defau
   }
 }
 
-async function applyImageMetadata(chunk: Chunk, rows: GettyContribution[], defaultCountry: string) {
+async function applyImageMetadata(chunk: Chunk, rows: readonly GettyContribution[], defaultCountry: string) {
   const { entries, contentType } = chunk;
   const countryAt = buildFolderCountryFallback(entries, defaultCountry);
   const records = await readRecords(chunk, loadImageCoreMetas);

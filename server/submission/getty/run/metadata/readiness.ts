@@ -1,6 +1,7 @@
 import { sleep } from '../../../../lib/waits';
 import { emitBrowser } from '../../../core/run-voice';
 import { fetchContributions, type GettyContribution } from '../../portal/api/contributions';
+import { ownAmong } from '../../portal/page/tiles';
 import { type Chunk, entryNamed, logRun } from '../run-state';
 
 const VIDEO_META_MAX_POLL = 6;
@@ -11,7 +12,7 @@ export async function waitMetadataReady(chunk: Chunk): Promise<boolean> {
   const { page, batchId, signal, emit, label } = chunk;
   let lastSignature = '';
   for (let poll = 1; !signal.aborted; poll++) {
-    const rows = await fetchContributions(page, batchId, signal);
+    const rows = ownAmong(chunk, await fetchContributions(page, batchId, signal), 'file_name');
     chunk.missing = missingFields(rows, chunk);
     const ready = rows.filter(({ submittable }) => submittable === true).length;
     emitBrowser(

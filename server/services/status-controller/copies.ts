@@ -17,12 +17,16 @@ import { IN_LIST } from './rows';
  * file here. Likeness decides nothing: whoever submits one is asked.
  */
 
-/** The same terms as in the indexes. As long as the page asks whether a file is a new one, nobody knows its time. */
+/**
+ * The same terms as in the indexes. As long as the page asks whether a file is a new one, it counts as the one that the
+ * agencies have got.
+ */
 const SHOTS = `(
   SELECT file_path, substr(date_created, 1, 24) AS second, first_name, date_tags_of AS state
     FROM image_metadata WHERE may_be_new = 0
   UNION ALL SELECT source_path, substr(video_creation_time, 1, 19), first_name, date_tags_of
-    FROM thumbnails LEFT JOIN image_metadata ON file_path = source_path WHERE may_be_new IS NOT 1)`;
+    FROM thumbnails LEFT JOIN image_metadata ON file_path = source_path WHERE may_be_new IS NOT 1
+  UNION ALL SELECT file_path, earlier_second, first_name, NULL FROM image_metadata WHERE may_be_new = 1)`;
 
 /** Midnight stands for a mere date, and so does noon, which many give to their scans. */
 const IS_TIME = /\d[ T](?!(00|12):00:00)\d\d:\d\d:\d\d$/;
@@ -161,10 +165,11 @@ function deletedAmong(paths: readonly string[], agency: TrackedAgency): Readonly
 /** A deletion here takes nothing away there. To be called before the file's own rows go. */
 export function keepSubmissionsOfDeleted(path: string, number: number): void {
   for (const agency of TRACKED_AGENCIES) {
+    // The other way round, SQLite would go through the shots of all files.
     prepared(
       `INSERT OR REPLACE INTO deleted_submissions (file_path, agency, file_id, second, first_name)
        SELECT @place, '${agency}', nullif(file_id, ''), second, first_name
-       FROM ${agencyKey(agency)}_submissions JOIN ${SHOTS} USING (file_path)
+       FROM ${SHOTS} JOIN ${agencyKey(agency)}_submissions USING (file_path)
        WHERE file_path = @path AND second IS NOT NULL AND status <> 'new'`,
     ).run({ path, place: placeOfDeleted(path, number) });
   }

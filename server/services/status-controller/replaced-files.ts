@@ -17,8 +17,11 @@ const REMEMBERED_MS = 30 * 60_000;
 /** By folder: when its first file was replaced, and the times at which its files had been taken until then. */
 const earlierTimes = new Map<string, { since: number; times: ReadonlySet<string> }>();
 
-/** What follows depends on where and by whom it was read. A date without a time is no camera's. */
-const PHOTO_TIME = /\w+ \d+ \d+ \d+:\d+:\d+(?= GMT)/;
+/**
+ * What follows depends on where and by whom it was read. A date without a time is no camera's. `copies.ts` compares the
+ * same parts.
+ */
+const PHOTO_TIME = /^\w+ \w+ \d+ \d+ \d+:\d+:\d+(?= GMT)/;
 const CLIP_TIME = /^\d+-\d+-\d+T\d+:\d+:\d+/;
 
 /** Many programs change the length of a clip a little. */
@@ -80,8 +83,10 @@ function compareTimes(path: string, form: RegExp, ...texts: (string | null | und
   if (!earlier || !now || earlier === now) return;
   const mayBeNew = !timesBefore(dirname(path)).has(now);
   prepared(
-    `UPDATE image_metadata SET may_be_new = ? WHERE file_path = ? AND (title <> '' OR keywords <> '[]')`,
-  ).run(Number(mayBeNew), storedForm(path));
+    `UPDATE image_metadata
+     SET may_be_new = @mayBeNew, earlier_second = iif(may_be_new, earlier_second, @earlier)
+     WHERE file_path = @path AND (title <> '' OR keywords <> '[]')`,
+  ).run({ mayBeNew: Number(mayBeNew), earlier, path: storedForm(path) });
 }
 
 function timesBefore(folder: string): ReadonlySet<string> {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -17,6 +17,7 @@ import { listNotes } from '../../metadata/embedded/write-notes';
 import { saveMetadataEdit } from '../../metadata/metadata-edits';
 import { saveMetadataCache } from '../../metadata/metadata-index';
 import { addTask, commitBatch, removeTask, setStatus } from '../../status-controller';
+import { findCopies } from '../../status-controller/copies';
 import { recordDestinationUploads, recordProvenUploads } from '../../status-controller/upload-records';
 import { closeDatabase } from '../../storage/database';
 import { followingMoves } from '../../storage/moved-files';
@@ -238,4 +239,36 @@ it('a muted copy of a new clip is asked about, too, though nobody has looked at 
   copyFileSync(clip, at('muted.mp4'));
   await copyMarksAndTexts(clip, at('muted.mp4'));
   expect(await asked()).toEqual(['a.mp4', 'muted.mp4']);
+});
+
+it('what new files have replaced is still at its agencies, and nothing is a copy of itself', async () => {
+  const film = async (name: string, day: number) => {
+    const video = { creationTime: `2026-08-0${day}T10:00:00.000000Z`, duration: day };
+    // A clip that is half there tells nothing.
+    for (const facts of [{}, video]) {
+      await saveCacheEntry({ key: at(name), sourceMtime: day, thumbPath: '', video: facts });
+    }
+  };
+  const [files, copies] = [['1.jpg', 'a.mp4'].map(at), ['again/1.jpg', 'again/a.mp4'].map(at)];
+  mkdirSync(at('again'));
+  copyFileSync(at('1.jpg'), at('again/1.jpg'));
+  saveMetadataCache(at('again/1.jpg'), 0, await readMetadata(at('again/1.jpg')));
+  for (const name of ['a.mp4', 'again/a.mp4']) {
+    writeFileSync(at(name), 'clip');
+    saveMetadataCache(at(name), 0, { ...(await readMetadata(at(name))), title: 'Old clip' });
+    await film(name, 1);
+  }
+  setStatus('adobe', [at('a.mp4')], 'submitted');
+  const found = () => [...findCopies([...files, ...copies]).keys()];
+  expect(found()).toEqual(copies);
+
+  // Another card comes before anybody has answered.
+  for (const day of [2, 3]) {
+    await shoot([`1${day}:30:00`]);
+    await film('a.mp4', day);
+    expect(await asked()).toEqual(['1.jpg', 'a.mp4']);
+    expect(found()).toEqual(copies);
+  }
+  await takeForNew(files);
+  expect(found()).toEqual(copies);
 });

@@ -203,4 +203,13 @@ export const steps061: readonly Migration[] = [
       addMissingColumn(db, 'deleted_submissions', 'first_name', 'TEXT');
     },
   },
+  {
+    version: 82,
+    description: 'Keep when the files were taken that others may have replaced',
+    up(db) {
+      addMissingColumn(db, 'image_metadata', 'earlier_second', 'TEXT');
+      db.exec(`CREATE INDEX IF NOT EXISTS idx_image_metadata_earlier_second ON image_metadata (earlier_second)
+        WHERE may_be_new = 1`);
+    },
+  },
 ];

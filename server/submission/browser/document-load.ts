@@ -32,7 +32,8 @@ export async function loadDocument(
     if (!(error instanceof Error && error.name === 'TimeoutError')) throw error;
     const patience = Math.max(0, FIRST_ANSWER_MS - wait.timeout);
     if ((await within(patience, arrived)).outcome === 'done') return 'slow';
-    await client.send('Page.stopLoading');
+    // Refused when the page is just being left.
+    await client.send('Page.stopLoading').catch(() => {});
     throw new NoAnswerError(`${hostOf(url)} took the request and did not answer`, { cause: error });
   } finally {
     client.off('Page.frameNavigated', onNewDocument);

@@ -120,6 +120,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
   let live: LiveBrowser | undefined;
   let isOver = false;
   let isGivenAway = false;
+  let isUsersTurn = false;
   let launching: Promise<unknown> = Promise.resolve();
 
   const refuseWhenOver = () => {
@@ -138,7 +139,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     const { browser, page } = live;
     // A crashed page never answers again, and every step would wait for it. A user has other tabs, and can load it anew.
     page.once('error', () => void (isGivenAway || closeBrowser(browser)));
-    if (mode === 'headless') page.on('dialog', (box) => answerUnseen(box, agency));
+    page.on('dialog', (box) => isUsersTurn || isGivenAway || answerForRun(box, agency));
     if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
     if (mode === 'headless' && flow === 'submit' && isTrackedAgency(agency))
@@ -188,9 +189,11 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     saveCookies: () => saveCookies(current().page, profile),
     async waitingForUser(wait) {
       signalLockState('waiting-for-input', { agency, flow, profileDir: profile });
+      isUsersTurn = true;
       try {
         return await wait();
       } finally {
+        isUsersTurn = false;
         signalLockState('running', { agency, flow, profileDir: profile });
       }
     },
@@ -201,8 +204,11 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
   };
 }
 
-/** The page stands still until somebody answers. What leaves a choice is for the flow, which knows what it wants. */
-function answerUnseen(box: Dialog, agency: BrowserAgency): void {
+/**
+ * The page stands still until somebody answers, and a run goes on in the window in which its user has signed in. What
+ * leaves a choice is for the flow, which knows what it wants.
+ */
+function answerForRun(box: Dialog, agency: BrowserAgency): void {
   getLogger(agency).info(`The page shows a box (${box.type()}): ${box.message()}`);
   // Refused where the flow has answered already.
   if (['alert', 'beforeunload'].includes(box.type())) box.accept().catch(() => {});

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Dialog } from 'puppeteer-core';
 import {
   afterAll,
   afterEach,
@@ -359,9 +360,13 @@ describe('session', () => {
       expect(Date.now() - start).toBeLessThan(5000);
     }));
 
-  test('a box with news and a question before leaving hold up no hidden browser', () =>
-    withPortal(FLOW, async ({ page }) => {
+  test.each([
+    ['hidden', 'headless'],
+    ['visible', 'visible'],
+  ] as const)('a box with news and a question before leaving hold up no %s browser', (_, mode) =>
+    withPortal({ ...FLOW, mode }, async ({ page, waitingForUser }) => {
       const log = vi.spyOn(getLogger(FLOW.agency), 'info').mockReturnValue();
+      onTestFinished(() => log.mockRestore());
       portal.faults['GET /'] = {
         reply: document(`<button onclick="alert('We have news')">News</button>
           <script>onbeforeunload = (event) => event.preventDefault()</script>`),
@@ -379,7 +384,18 @@ describe('session', () => {
         'The page shows a box (confirm): Delete these files?',
         'The page shows a box (beforeunload): ',
       ]);
-    }));
+      // Those that come while he signs in are his.
+      const read = vi.fn((box: Dialog) => box.message());
+      page.on('dialog', read);
+      await waitingForUser(async () => {
+        const closed = page.evaluate(`alert('For you')`);
+        await expect.poll(() => read.mock.results).toMatchObject([{ value: 'For you' }]);
+        expect((await within(500, closed)).outcome).toBe('timeout');
+        await read.mock.calls[0]![0].accept();
+        await closed;
+      });
+    }),
+  );
 
   test('the pages on which a run ends or changes its browser are recorded, and those of no other flow', async () => {
     const recorded: string[] = [];

@@ -36,6 +36,7 @@ export async function readAdobeUploadsForBatch(
       return { items: [page], isLast: unseen.size === 0 || number >= page.body.contentMeta.contentPages };
     },
   });
+  if (!read.complete && read.cause === 'failed') return { kind: 'failed', message: read.reason };
   const failure = read.items.find((page) => page.kind !== 'ok');
   if (failure) return failure;
   const bodies = read.items.flatMap((page) => (page.kind === 'ok' ? [page.body] : []));
@@ -92,14 +93,15 @@ export function makeAdobeReviewPageReader(exec: AdobeBatchExecutor): ReviewPageR
   };
 }
 
+/** Throws for an answer that is no list: it is asked for once more. */
 async function readPendingPage(exec: AdobeBatchExecutor, number: number): Promise<Listing> {
   const outcome = await exec.get(buildUploadsListUrl(number));
   if (outcome.kind !== 'ok') return outcome;
   const json = parseJson(outcome.response.text);
-  if (json === undefined)
-    return { kind: 'failed', message: `Adobe uploads page ${number}: body was not JSON` };
+  if (json === undefined) throw new Error(`Adobe uploads page ${number}: body was not JSON`);
   const shape = assertAdobeListShape(json, `uploads page ${number}`);
-  return shape.kind === 'ok' ? shape : { kind: 'failed', message: shape.message };
+  if (shape.kind !== 'ok') throw new Error(shape.message);
+  return shape;
 }
 
 /** For a read whose failures are all alike: throws the reason. */

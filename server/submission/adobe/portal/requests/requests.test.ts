@@ -82,7 +82,7 @@ describe('the executor', () => {
   });
 
   test('reads on to the wanted id, past a namesake, and takes no page for an empty list', async () => {
-    const pages = [list([row(1, 'a.jpg')], 9), list([row(2, 'a.jpg')], 9), '<html>'].map((body) =>
+    const pages = [list([row(1, 'a.jpg')], 9), list([row(2, 'a.jpg')], 9), '<html>', '<html>'].map((body) =>
       answer(200, body),
     );
     const exec = createAdobeBatchExecutor(pageAnswering(CLEARED, ...pages).page);

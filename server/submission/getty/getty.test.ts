@@ -254,10 +254,16 @@ describe('the files of a batch', () => {
       ['A.JPG', 'b.jpg', 'theirs.jpg', ''],
       ['A.JPG', 'b.jpg'],
     ],
+    // The upload API may have made an entry for a file that was lost later.
+    [
+      ['a.jpg', 'b.jpg', 'lost.jpg', 'theirs.jpg'],
+      ['a.jpg', 'b.jpg', 'lost.jpg'],
+    ],
     [['a.jpg', 'b_1.jpg', 'theirs.jpg']],
     [['a.jpg', '']],
   ])('of %j are taken for the run’s: %j', (names, own = names) => {
-    const batch = { page: {} as Page, batchId: '7', fileNames: ['a.jpg', 'b.jpg'] };
+    const entries = ['a.jpg', 'b.jpg'].map((file) => ({ file }));
+    const batch = { page: {} as Page, batchId: '7', fileNames: ['a.jpg', 'b.jpg', 'lost.jpg'], entries };
     const items = names.map((name) => ({ name }));
     expect(ownAmong(batch, items, 'name').map(({ name }) => name)).toEqual(own);
   });

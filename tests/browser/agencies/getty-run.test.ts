@@ -377,6 +377,16 @@ describe('a run', () => {
     expect(left.map(({ name, fields, keywords }) => ({ name, fields, keywords }))).toEqual(theirs);
   });
 
+  it('waits for its own files though the user has submitted others in its batch', async () => {
+    portal.state.plays.marksOneByOne = true;
+    const own = ['a.jpg', 'b.jpg'];
+    const submitByHand = () =>
+      addContribution(portal.state, portal.state.batches[0]!, 'theirs.jpg', { place: 'review' });
+    once(() => portal.names('pending').length === own.length, submitByHand);
+    expect((await run(await described(own))).summary).toMatchObject({ submitted: 2, failed: 0 });
+    expect(portal.names('deleted')).toEqual([]);
+  });
+
   it('leaves a banner over the page to the user, and presses its buttons all the same', async () => {
     portal.state.plays.banner = true;
     const { summary } = await run(await described(['a.jpg', 'refuse-b.jpg']));

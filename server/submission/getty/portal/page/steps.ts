@@ -18,6 +18,8 @@ export interface BatchPage {
 /** One that a run has made, for files of these names. */
 export interface RunBatch extends BatchPage {
   readonly fileNames: readonly string[];
+  /** Those that were not lost before their upload. */
+  readonly entries: readonly { file: string }[];
 }
 
 export function isAtBatch({ page, batchId }: BatchPage): boolean {

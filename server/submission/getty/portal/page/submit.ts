@@ -8,8 +8,17 @@ import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
 import { isSignedInAddress, isSignInAddress } from '../urls';
-import { appears, type BatchPage, countMatches, dismissPopups, isAtBatch, press, reload } from './steps';
-import { isInReview, readTiles, type TileInfo } from './tiles';
+import {
+  appears,
+  type BatchPage,
+  countMatches,
+  dismissPopups,
+  isAtBatch,
+  press,
+  type RunBatch,
+  reload,
+} from './steps';
+import { isInReview, ownAmong, readTiles, type TileInfo } from './tiles';
 
 const MAX_RETRIES = 5;
 const RETRY_DELAY_MS = 5000;
@@ -67,7 +76,7 @@ export class ReadBackCutOff extends Error {
  * sign-in page. Fails when no attempt could read the page, or the last one got no answer; `stop` makes that the last.
  */
 export async function scrapeAwaitingReviewIds(
-  batch: BatchPage,
+  batch: BatchPage | RunBatch,
   expected = 0,
   signal?: AbortSignal,
   stop = signal,
@@ -121,11 +130,14 @@ async function confirm(batch: BatchPage): Promise<void> {
   log('[submitBatch] Post-submit wait complete');
 }
 
-async function readReviewTiles(batch: BatchPage, signal?: AbortSignal): Promise<TileInfo[]> {
+async function readReviewTiles(batch: BatchPage | RunBatch, signal?: AbortSignal): Promise<TileInfo[]> {
   const { page } = batch;
   const wait = { timeout: 15_000, label: 'wait-for-cards-after-submit-reload', signal };
   if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, CARD_SEL, wait);
-  return (await readTiles(batch))
+  const tiles = await readTiles(batch);
+  // What the user has submitted there by hand would end a run's wait for its own files.
+  const own = 'fileNames' in batch ? ownAmong(batch, tiles, 'name') : tiles;
+  return own
     .filter(isInReview)
     .flatMap(({ name, id }) => (id ? [{ filename: name, id: /\d+/.exec(id.shown)?.[0] ?? id.shown }] : []));
 }

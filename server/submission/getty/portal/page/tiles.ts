@@ -47,14 +47,15 @@ export async function readTiles(batch: BatchPage): Promise<Tile[]> {
  * known only where it shows each of them.
  */
 export function ownAmong<Key extends string, Item extends { [key in Key]?: string | null }>(
-  { fileNames }: RunBatch,
+  { fileNames, entries }: RunBatch,
   items: readonly Item[],
   nameKey: Key,
 ): readonly Item[] {
-  const names = new Set(fileNames.map(sameNameKey));
   const keyOf = (item: Item) => sameNameKey(item[nameKey] ?? '');
-  const own = items.filter((item) => names.has(keyOf(item)));
-  return new Set(own.map(keyOf)).size === names.size ? own : items;
+  const shown = new Set(items.map(keyOf));
+  if (!entries.every(({ file }) => shown.has(sameNameKey(file)))) return items;
+  const names = new Set(fileNames.map(sameNameKey));
+  return items.filter((item) => names.has(keyOf(item)));
 }
 
 /** One at a time: the portal draws the grid anew after each. Whether it took must be read afterwards. */

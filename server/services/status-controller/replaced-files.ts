@@ -137,7 +137,8 @@ export function countAsKnown(paths: readonly string[]): void {
 /** A copy has got marks that may be those of another picture. */
 export function copyDoubt(from: string, to: string): void {
   prepared(
-    `UPDATE image_metadata SET may_be_new = 1 WHERE file_path = ?
-     AND EXISTS (SELECT 1 FROM image_metadata WHERE file_path = ? AND may_be_new = 1)`,
-  ).run(storedForm(to), storedForm(from));
+    `UPDATE image_metadata SET may_be_new = 1, earlier_second = doubted.earlier_second
+     FROM (SELECT earlier_second FROM image_metadata WHERE file_path = ? AND may_be_new = 1) AS doubted
+     WHERE file_path = ?`,
+  ).run(storedForm(from), storedForm(to));
 }

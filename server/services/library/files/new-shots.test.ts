@@ -236,9 +236,12 @@ it('the length of a new clip is known also where a page shows its picture alread
 
 it('a muted copy of a new clip is asked about, too, though nobody has looked at the clip yet', async () => {
   const clip = await filmAnew();
-  copyFileSync(clip, at('muted.mp4'));
-  await copyMarksAndTexts(clip, at('muted.mp4'));
-  expect(await asked()).toEqual(['a.mp4', 'muted.mp4']);
+  setStatus('adobe', [clip], 'submitted');
+  copyFileSync(clip, at('a-muted.mp4'));
+  await copyMarksAndTexts(clip, at('a-muted.mp4'));
+  expect((await asked()).sort()).toEqual(['a-muted.mp4', 'a.mp4']);
+  // The clip may only have been edited.
+  expect([...findCopies([at('a-muted.mp4')]).values()]).toEqual([['adobe']]);
 });
 
 it('what new files have replaced is still at its agencies, and nothing is a copy of itself', async () => {

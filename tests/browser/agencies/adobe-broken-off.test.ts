@@ -60,6 +60,32 @@ test.each([
 });
 
 test.each([
+  ['by request', false],
+  ['on the page', true],
+])(
+  'a line that breaks after a submit %s leaves photos that are said to be in review maybe',
+  async (_, denied) => {
+    await photos('a.jpg', 'b.jpg');
+    adobe.state.plays.denied = denied;
+    const cut = () => {
+      if (sorted('review').length > 0) adobe.faults = new Proxy({}, { get: () => ({ reply: 'drop' }) });
+    };
+    const watch = setInterval(cut, 1);
+    const { summary } = await run().finally(() => clearInterval(watch));
+    const advice = expect.stringContaining('They may be in review: do not upload them there yourself');
+    expect(summary).toMatchObject({ submitted: 0, advice });
+    expect(history()).toMatchObject([
+      { submitted: 0, error: denied ? expect.stringMatching(/^net::/) : advice },
+    ]);
+
+    adobe.faults = {};
+    adobe.state.plays.denied = false;
+    expect((await run()).summary).toMatchObject({ uploaded: 0, failed: 0, skipped: 2 });
+    expectAgreement();
+  },
+);
+
+test.each([
   ['while the run waits for another', 'Applying CSV to 1 file(s) (attempt 2', { neverComplete: ['b.jpg'] }],
   ['on the page that the run fills in', 'Saving…', { denied: true }],
 ])('a file that the user submits by hand %s does not go again', async (_, moment, play) => {

@@ -26,6 +26,8 @@ const DRY_RUN_NAMES_SHOWN = 5;
 const SILENTLY_LOST = 'Silently lost';
 const LEFT_THERE_ADVICE =
   'Files that reached Adobe Stock before the stop but were not submitted wait there. Delete them there, and send them again after 15 minutes.';
+const NOT_CONFIRMED =
+  'Adobe has not confirmed the submit of some files. They may be in review: do not upload them there yourself, the next run asks Adobe first.';
 const LEFT_THE_LIST =
   "It has left Adobe's upload list, as it does when you submit it there. The next run asks what became of it.";
 
@@ -138,6 +140,10 @@ export function openLedger(
     // With Auto Submit off they are there for the user to submit.
     const mayBeThere = (name: string) => openSends.has(name) || isRemembered('adobe', name);
     if (run.signal.aborted && !run.dryRun && unaccounted.some(mayBeThere)) summary.advice = LEFT_THERE_ADVICE;
+    const isOpen = (name: string) => sent.has(name) && !reasons.has(name);
+    const unconfirmed =
+      !isStopped && [...unaccounted, ...unknownNames].some(isOpen) ? NOT_CONFIRMED : undefined;
+    summary.advice ??= unconfirmed;
     for (const name of submitted) failed.delete(name);
     // A slow one can miss the end of its upload and still be there for the submit.
     const names = [...undelivered.keys()];
@@ -158,7 +164,7 @@ export function openLedger(
       failed: Math.max(0, paths.size - imagesSubmitted - deferred),
       skipped: deferred,
       limit_hit: result.limitReached === true,
-      error: run.dryRun ? dryRunError(imagesSubmitted, error) : error,
+      error: run.dryRun ? dryRunError(imagesSubmitted, error) : (error ?? unconfirmed),
       failed_files: toSend.size > 0 ? [...toSend].map(pathOf) : undefined,
       ...held,
       failure_reasons: {

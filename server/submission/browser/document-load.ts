@@ -12,13 +12,6 @@ export class NoAnswerError extends Error {
   override name = 'NoAnswerError';
 }
 
-const leaving = new WeakSet<Page>();
-
-/** Whether a flow is just leaving the document, and not the user. */
-export function isLeaving(page: Page): boolean {
-  return leaving.has(page);
-}
-
 /** "slow": the document has come, and is still loading at the time limit. Fails when none has come. */
 export async function loadDocument(
   page: Page,
@@ -32,7 +25,6 @@ export async function loadDocument(
     onNewDocument = ({ frame }) => frame.parentId || resolve();
   });
   client.on('Page.frameNavigated', onNewDocument);
-  leaving.add(page);
   try {
     await go(wait);
     return 'loaded';
@@ -44,7 +36,6 @@ export async function loadDocument(
     await client.send('Page.stopLoading').catch(() => {});
     throw new NoAnswerError(`${hostOf(url)} took the request and did not answer`, { cause: error });
   } finally {
-    leaving.delete(page);
     client.off('Page.frameNavigated', onNewDocument);
   }
 }

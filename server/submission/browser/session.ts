@@ -10,7 +10,6 @@ import { DEFAULT_WINDOW, type LaunchMode } from './chrome/command';
 import { type BrowserSession, launchBrowser } from './chrome/launcher';
 import { closeBrowser } from './chrome/process';
 import { restoreCookies, saveCookies } from './cookies';
-import { isLeaving } from './document-load';
 import { endWaitsOnStop } from './portal-request';
 import { assertProfileLockHeld, type LockHolder, signalLockState, withProfileLock } from './profile-lock';
 import { PROFILE_DIRS } from './profiles';
@@ -140,11 +139,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     const { browser, page } = live;
     // A crashed page never answers again, and every step would wait for it. A user has other tabs, and can load it anew.
     page.once('error', () => void (isGivenAway || closeBrowser(browser)));
-    page.on('dialog', (box) => {
-      // Who closes a window by mistake is asked, and can stay.
-      const isUsersStep = mode === 'visible' && box.type() === 'beforeunload' && !isLeaving(page);
-      if (!isUsersTurn && !isGivenAway && !isUsersStep) answerForRun(box, agency);
-    });
+    page.on('dialog', (box) => isUsersTurn || isGivenAway || answerForRun(box, agency));
     if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
     if (mode === 'headless' && flow === 'submit' && isTrackedAgency(agency))

@@ -397,20 +397,6 @@ describe('session', () => {
     }),
   );
 
-  test('who closes the window of a run by mistake is asked, and can stay', () =>
-    withPortal({ ...FLOW, mode: 'visible' }, async ({ page }) => {
-      portal.faults['GET /'] = {
-        reply: document(`<button>Upload</button>
-          <script>onbeforeunload = (event) => event.preventDefault()</script>`),
-      };
-      await safeGoto(page, SAMPLE_PORTAL, { waitForSelector: 'button' });
-      await page.click('button');
-      const asked = new Promise<Dialog>((resolve) => page.once('dialog', resolve));
-      void page.close({ runBeforeUnload: true });
-      await (await asked).dismiss();
-      expect(await page.evaluate('1 + 1')).toBe(2);
-    }));
-
   test('the pages on which a run ends or changes its browser are recorded, and those of no other flow', async () => {
     const recorded: string[] = [];
     const store = {

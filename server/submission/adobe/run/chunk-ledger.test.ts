@@ -24,17 +24,32 @@ it('takes the mark off a lost file that was renamed during the run, and leaves t
     expect([...adobeStoreRead.getStatusForFolder('/p').keys()]).toEqual(['/p/a.jpg']);
   }));
 
-it('never counts as in review what was only uploaded, also when the rest of its chunk has failed', async () => {
+function ledgerOf(dryRun: boolean) {
+  const summary = emptySummary();
   const run = {
-    ...{ agency: 'adobe', folder: '/p', dryRun: true, summary: emptySummary(), submittedBefore: new Set() },
-    ...{ signal: new AbortController().signal, grace: { release() {} }, emit() {} },
+    ...{ agency: 'adobe', folder: '/p', dryRun, summary, submittedBefore: new Set() },
+    ...{ signal: new AbortController().signal, grace: { hold() {}, release() {} }, emit() {} },
   } as unknown as AdobeRun;
   const metas = ['a.jpg', 'b.jpg'].map((file) => ({ file, absPath: `/p/${file}` }));
   const chunk = { metas, startedAt: new Date().toJSON(), contentType: 'none' } as unknown as Chunk;
-  const ledger = openLedger(run, chunk, new Map());
+  return { ledger: openLedger(run, chunk, new Map()), summary };
+}
+
+it('never counts as in review what was only uploaded, also when the rest of its chunk has failed', async () => {
+  const { ledger } = ledgerOf(true);
   ledger.onSubmitted({ filenames: ['a.jpg'], fileIdMap: new Map(), imagesSubmitted: 1 });
   await ledger.close({ ...emptyBatchResult(), imagesSubmitted: 1, error: 'Content type not verified' });
   expect(getHistoryByAgency('adobe')).toMatchObject([
     { submitted: 1, failed: 1, error: 'Uploaded but not submitted' },
   ]);
+});
+
+it.each([
+  ['that is still open', [], expect.stringContaining('may be in review')],
+  ['whose copy the run has deleted since', ['a.jpg'], undefined],
+])('a sent file %s is named only while it may be in review', async (_, settledNames, advice) => {
+  const { ledger, summary } = ledgerOf(false);
+  ledger.onSending(new Map([['a.jpg', '1']]));
+  await ledger.close({ ...emptyBatchResult(), error: 'The page broke', settledNames });
+  expect(summary.advice).toEqual(advice);
 });

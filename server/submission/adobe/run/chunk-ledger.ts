@@ -140,7 +140,8 @@ export function openLedger(
     // With Auto Submit off they are there for the user to submit.
     const mayBeThere = (name: string) => openSends.has(name) || isRemembered('adobe', name);
     if (run.signal.aborted && !run.dryRun && unaccounted.some(mayBeThere)) summary.advice = LEFT_THERE_ADVICE;
-    const isOpen = (name: string) => sent.has(name) && !reasons.has(name);
+    const isOpen = (name: string) =>
+      sent.has(name) && !reasons.has(name) && !result.settledNames?.includes(name);
     const unconfirmed =
       !isStopped && [...unaccounted, ...unknownNames].some(isOpen) ? NOT_CONFIRMED : undefined;
     summary.advice ??= unconfirmed;

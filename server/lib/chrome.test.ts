@@ -42,6 +42,22 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     await browser.close();
   });
 
+  it.each([{ LC_ALL: 'C' }, { LC_ALL: '', LANG: 'C.UTF-8', LC_TIME: 'xx_XX.UTF-8' }])(
+    'gives a page the photos with an "ü" in their path, whatever letters the terminal knows: %j',
+    async (terminal) => {
+      for (const [name, value] of Object.entries(terminal)) vi.stubEnv(name, value);
+      const photo = join(mkdtempSync(join(process.env.HOME!, 'Größe-')), 'Tür.jpg');
+      writeFileSync(photo, 'a photo');
+      const browser = await launchChrome();
+      onTestFinished(() => browser.close());
+      const page = await browser.newPage();
+      await page.setContent('<input type="file">');
+      await (await page.$('input'))!.uploadFile(photo);
+      const read = `Promise.all([...document.querySelector('input').files].map(async (file) => [file.name, await file.text()]))`;
+      expect(await page.evaluate(read)).toEqual([['Tür.jpg', 'a photo']]);
+    },
+  );
+
   it('outlives the reset of its pipes after it was let go of', async () => {
     const browser = await launchChrome({ pipe: true });
     const program = browser.process()!;

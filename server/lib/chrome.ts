@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
 import { isProgram } from './is-program';
+import { execFileAsync } from './process-gateway';
 
 /** The installed Chrome, Chromium or Edge, or nothing. The environment variable CVO_CHROME names another. */
 export function findChrome(): string | undefined {
@@ -47,7 +48,7 @@ export async function launchChrome({
       handleSIGINT: false,
       handleSIGTERM: false,
       handleSIGHUP: false,
-      env: screenEnvironment(),
+      env: { ...screenEnvironment(), ...(await letterEnvironment()) },
       ...options,
       executablePath,
       userDataDir,
@@ -89,6 +90,18 @@ function screenEnvironment(): NodeJS.ProcessEnv {
   const { XDG_RUNTIME_DIR = '', WAYLAND_DISPLAY } = process.env;
   const socket = resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY || 'wayland-0');
   return existsSync(socket) ? process.env : { ...process.env, XDG_SESSION_TYPE: 'x11' };
+}
+
+/**
+ * Where the terminal's locale knows no "ü", Chrome hands a page no file with one in its path, and tells no error. A
+ * locale that works stays as it is, for some systems have no C.UTF-8.
+ */
+async function letterEnvironment(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return {};
+  const known = await execFileAsync('locale', ['charmap']).catch(() => undefined);
+  // It complains of LC_ALL when one part, such as that of dates, is not installed. Chrome then uses none of them.
+  const works = known?.stdout.trim() === 'UTF-8' && !known.stderr.includes('LC_ALL');
+  return works ? {} : { LC_ALL: 'C.UTF-8' };
 }
 
 function candidates(): string[] {

@@ -1,14 +1,15 @@
-import { afterEach, beforeEach, expect, it } from 'vitest';
-import { openMemoryDatabase } from '../../../tests/memory-database';
+import { expect, it } from 'vitest';
+import { addScheduleRow, runs, taskStates, withScriptedRuns } from '../../../tests/scripted-runs';
 import { serveRoutes } from '../../../tests/serve-routes';
-import { closeDatabase, getDb } from '../../services/storage/database';
+import { createJob, getActiveJobs } from '../../services/job-coordinator';
+import { getDb } from '../../services/storage/database';
 import { scheduleRoutes } from './schedule';
 
 const { ask } = serveRoutes(scheduleRoutes);
-beforeEach(() => void openMemoryDatabase());
-afterEach(closeDatabase);
+withScriptedRuns();
 
-const [a, b] = ['/w/a.jpg', '/w/b.jpg'].map((filePath) => ({ filePath, agency: 'adobe' }));
+const a = { filePath: '/w/a.jpg', agency: 'adobe' };
+const b = { filePath: '/w/b.jpg', agency: 'adobe' };
 
 it.each([
   ['POST', '', undefined, 'missingFiles'],
@@ -56,4 +57,36 @@ it('takes rows from their creation over a contested claim to their end', async (
   expect(await schedule('GET', undefined, '?status=whatever')).toMatchObject({
     schedules: [{ file_path: '/w/a.jpg', last_error: 'Submission failed', metadata_complete: null }],
   });
+});
+
+it.each([
+  ['all are cleared', { cleared: [a, b] }, true],
+  ['one has been sent by then', { cleared: [a, b], sent: ['/w/a.jpg'] }, true],
+  ['all have been sent by then', { cleared: [a, b], sent: ['/w/a.jpg', '/w/b.jpg'] }, false],
+  ['one is left', { cleared: [a] }, false],
+  ['it also sends another', { cleared: [a, b], others: ['c.jpg'] }, false],
+])(
+  'a run ends when all that it was to send is cleared, but not for a part, nor once it has sent all: %s',
+  async (_, {
+    cleared,
+    sent = [],
+    others = [],
+  }: { cleared: object[]; sent?: string[]; others?: string[] }, ends) => {
+    const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
+    for (const { filePath } of [a, b]) addScheduleRow(filePath);
+    createJob({ ...job, files: ['a.jpg', 'b.jpg', ...others], scheduleKeys: [a, b] });
+    for (const path of sent)
+      getDb().prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`).run(path);
+    await ask('DELETE', '/api/schedule', { keys: cleared });
+    expect(runs.active.get('adobe')?.askedToStop).toBe(ends);
+  },
+);
+
+it('a job that still waits for its turn goes when its schedule is cleared', async () => {
+  const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
+  createJob({ ...job, files: ['x.jpg'] });
+  addScheduleRow('/w/a.jpg');
+  createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
+  await ask('DELETE', '/api/schedule', { keys: [a] });
+  expect([taskStates(), getActiveJobs().length]).toEqual([['adobe running'], 1]);
 });

@@ -92,11 +92,28 @@ export function writeJobOutcome(jobId: string, keys: Keys, message: string | nul
   });
 }
 
-export function deleteByKeys(keys: Keys): void {
-  const remove = getDb().prepare('DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ?');
-  getDb().transaction(() => {
-    for (const { filePath, agency } of keys) remove.run(filePath, agency);
-  })();
+/** Gives the jobs that had nothing else to send. One whose files have all arrived only has to come to its end. */
+export function deleteByKeys(keys: Keys): string[] {
+  const remove = prepared<ScheduledSubmission>(
+    'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING *',
+  );
+  const rows = getDb().transaction(() =>
+    keys.flatMap(({ filePath, agency }) => remove.all(filePath, agency)),
+  )();
+  const fired = rows.filter((row) => row.status === 'firing' && row.job_id);
+  const sends = prepared<{ count: number }>(
+    `SELECT sum(json_array_length(files)) AS count FROM job_steps WHERE job_id = ? AND type <> 'ai'`,
+  );
+  const isUnwanted = ([job, cleared]: [string, ScheduledSubmission[]]) => {
+    const arrived = submittedAmong(
+      cleared[0]!.agency,
+      cleared.map((row) => row.file_path),
+    );
+    return sends.get(job)?.count === cleared.length && arrived.length < cleared.length;
+  };
+  return groupBy(fired, (row) => row.job_id!)
+    .filter(isUnwanted)
+    .map(([job]) => job);
 }
 
 /**

@@ -41,6 +41,9 @@ export interface AsgPlan {
   skipped: AllAgencySubmitResult['skipped'];
 }
 
+/** The message of a question that was cancelled. It would be wrong beside the one of the next press. */
+const CANCELLED = 'asg-cancelled';
+
 /** Tells whether there is new work to look at. */
 export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
   const hasWork = await runLocked('asg', async () => {
@@ -141,7 +144,7 @@ async function passGates(asked: AsgPlan): Promise<AsgPlan | null> {
     );
     if (!kept) {
       // The question was about one agency, and the others get nothing either.
-      notify.info(i18next.t('operate:submit.asgNothingSent'));
+      notify.info(i18next.t('operate:submit.asgNothingSent'), { id: CANCELLED });
       return null;
     }
     if (kept.length > 0) plan.targets.push({ agency, files: kept });
@@ -151,6 +154,7 @@ async function passGates(asked: AsgPlan): Promise<AsgPlan | null> {
 }
 
 async function dispatch(plan: AsgPlan, options: RunOptions): Promise<boolean> {
+  notify.dismiss(CANCELLED);
   const agencies = plan.targets.map(({ agency }) => agency);
   const posts = plan.targets.map(({ agency, files }) =>
     postJob(buildAcrossFoldersJob(agency, files, options)),

@@ -11,7 +11,7 @@ import { useUploadMarkActions } from '../../deliveries/UploadMarks';
 import { useStatusMarkActions } from '../../statuses/StatusMarks';
 import type { GridFile } from '../lists/grid-file';
 import { guarded } from '../state/questions';
-import { forgetFiles, getSelectedFiles, letRenamedGo } from '../state/selection';
+import { clearSelection, forgetFiles, getSelectedFiles } from '../state/selection';
 import {
   type ContextActionHandler,
   type ContextActionServices,
@@ -68,7 +68,7 @@ export function useFileActions(
     if (outcome.renamed.length > 0) options.onRenamed();
     return outcome;
   };
-  const rename = useRenameFlow(renameFiles, letRenamedGo);
+  const rename = useRenameFlow(renameFiles, clearSelection);
   const fpsFix = useFpsFixFlow(operations, t);
   const statusMarks = useStatusMarkActions();
   const uploadMarks = useUploadMarkActions();

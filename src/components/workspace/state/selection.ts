@@ -198,13 +198,6 @@ export function deselect(): void {
   screen.set({ hasChosen: false });
 }
 
-/** After a renaming. Whoever has renamed all files means all of them next. */
-export function letRenamedGo(): void {
-  const { selection, shownFiles } = screen.get();
-  if (selection.size === shownFiles?.length) deselect();
-  else clearSelection();
-}
-
 /** From one full-size picture to the next. A video cannot be shown there, so the step ends before it. */
 export function showNeighbourPicture(offset: 1 | -1): void {
   const { shownFiles, activeFile, selection } = screen.get();

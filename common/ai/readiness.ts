@@ -11,6 +11,7 @@ export type PreflightCode =
   | 'pinned-provision-failed'
   | 'pinned-port-occupied'
   | 'model-missing'
+  | 'model-blind'
   | 'not-installed'
   | 'foreign-owner'
   | 'start-timeout';

@@ -61,7 +61,11 @@ runLibraryServer();
 
 beforeEach(async () => {
   model = await startModelServer();
-  const ollama = { ollamaUrl: model.url, extractOllamaUrl: model.url };
+  const ollama = {
+    ollamaUrl: model.url,
+    extractOllamaUrl: model.url,
+    ollamaModel: model.state.models[0]!,
+  };
   storeSettings({ aiProvider: 'openai', aiApiUrl: model.apiUrl, ...ollama, watchFolders: '[]' });
 });
 
@@ -302,6 +306,15 @@ describe('a batch', () => {
     expect(strict.chats()).toHaveLength(1);
   });
 
+  test('over several servers, none is taken for dead because of what its model says', async () => {
+    const second = await startModelServer();
+    onTestFinished(second.close);
+    storeSettings({ aiApiUrl: `${model.apiUrl};${second.apiUrl}` });
+    model.state.reply = second.state.reply = "I'm sorry, I can't describe a social network.";
+    const errors = (await runBatch(photos('a.jpg', 'b.jpg', 'c.jpg'))).flatMap(({ error }) => error ?? []);
+    expect(errors.sort()).toEqual(['a', 'b', 'c'].map((name) => `All AI endpoints failed for ${name}.jpg`));
+  });
+
   test("lets a page's submission take only what it has described, before any page can claim it", async () => {
     const files = photos('a.jpg', 'b.jpg');
     const add = async (type: string, of: string[]) =>
@@ -449,6 +462,17 @@ describe('a job', () => {
   });
 });
 
+test('a model of Ollama that cannot read images is asked nothing', async () => {
+  storeSettings({ aiProvider: 'ollama', ollamaModel: 'qwen2.5:1.5b' });
+  const [photo] = photos('a.jpg') as [string];
+  const { id } = createJob({ intent: 'tavik-submit', agency: 'adobe', folder: library, files: [photo] });
+  await eventually(() => outcomes(id)).toEqual([
+    'ai error Pre-flight failed: model-blind qwen2.5:1.5b',
+    expect.stringMatching(/^adobe error dependency failed/),
+  ]);
+  expect(model.chats()).toEqual([]);
+});
+
 test('a watched folder has its new photos described, but none that is excluded, also after a renaming', async () => {
   storeSettings({ watchFolders: JSON.stringify([library, `!${makeFolder('Mine')}`]) });
   makeFolder('Trip');
@@ -550,7 +574,10 @@ test('one file is recognised, chatted about, or fails with what the model said',
   ]);
   expect(await post('/api/ai/recognize', { path })).toMatchObject([
     500,
-    { error: expect.any(String), debugLog: { visionResponse: model.state.reply } },
+    {
+      error: expect.stringMatching(/ found in AI response: I would rather not\.$/),
+      debugLog: { visionResponse: model.state.reply },
+    },
   ]);
 });
 

@@ -8,7 +8,7 @@ import { describeAsRequested, type WantedTexts } from '../../services/status-con
 import { FILE_LEFT_TEXT, failIfLeft, hasLeft } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
 import { AiRecognitionError } from '../core/errors';
-import { failureCodeOf } from '../providers/classify';
+import { failureCodeOf, textForLog } from '../providers/classify';
 import { recognizeAndSaveOnce } from '../recognition/save';
 import { storageLoss } from './recovery/lost-storage';
 import { createPatience } from './recovery/patience';
@@ -79,7 +79,7 @@ export async function recognizeBatchConcurrent(
         // A server that has dropped out says nothing of the photo, unless that one has taken too long.
         if (healthy.has(endpoint) || found === 'timeout') code = found;
         const what = isDown ? `endpoint ${endpoint} down on ${name}` : `${name} failed on ${endpoint}`;
-        debugError('ai', `[recognizeBatch] ${what}: ${detail}`);
+        debugError('ai', `[recognizeBatch] ${what}: ${textForLog(error, detail)}`);
       }
     }
     debugError('ai', `[recognizeBatch] ✗ ${name} — all endpoints failed`);
@@ -105,7 +105,8 @@ export async function recognizeBatchConcurrent(
   return tally.completed;
 }
 
-/** Only a request can tell. The failure of a file names its path, which may hold any of those words. */
+/** Only a request can tell. The path in a file's failure may hold any of those words, and so may a model's reply. */
 function isEndpointDown(error: unknown): boolean {
-  return error instanceof AiRecognitionError && UNREACHABLE.test(error.message);
+  const isRequest = error instanceof AiRecognitionError && error.code !== 'parse-failure';
+  return isRequest && UNREACHABLE.test(error.message);
 }

@@ -7,6 +7,7 @@ import { isHeld } from '../../services/sources/index-gate';
 import { describeAsRequested, type WantedTexts } from '../../services/status-controller/queue/text-requests';
 import { FILE_LEFT_TEXT, isPlaceOfDeleted, placeNow } from '../../services/storage/moved-files';
 import { BATCH_HOLDER } from '../core/batch-state';
+import { textForLog } from '../providers/classify';
 import { resolveVisionEndpoints } from '../providers/provider-config';
 import { recognizeAndSaveOnce } from '../recognition/save';
 import { isSinglePass } from '../recognition/tunables';
@@ -85,7 +86,7 @@ async function recognizeInTurn(
       // It has shared a run that was stopped before.
       if ((err as Error).name === 'AbortError') return 'retry';
       const message = errorText(err);
-      debugError('ai', `[recognizeBatch] ✗ ${took()} — ${message}`);
+      debugError('ai', `[recognizeBatch] ✗ ${took()} — ${textForLog(err, message)}`);
       const isMoving = isHeld(place);
       const loss = await storageLoss(err, place);
       // While its folder moves, nothing is stored of a photo. It may stay where it is after all.

@@ -9,7 +9,7 @@ import { refusalIn } from './openai-corrections';
  */
 type AccountRefusal = { kind: 'key' } | { kind: 'pace' | 'overload'; waitMs: number };
 
-const USUAL_WAIT_MS = 20_000;
+export const USUAL_WAIT_MS = 20_000;
 const MAX_WAIT_MS = 60_000;
 
 export function accountRefusalOf(error: unknown): AccountRefusal | undefined {

@@ -53,6 +53,11 @@ function classifyOllamaError(message: string): AiFailureCode {
   return isProviderRejection(message) ? 'provider-rejected' : 'unknown';
 }
 
+/** The text quotes a reply that cannot be used, and the log has no place for a model's words. */
+export function textForLog(error: unknown, message: string): string {
+  return failureCodeOf(error, message) === 'parse-failure' ? 'parse-failure' : message;
+}
+
 /** The code that the failure was raised with, or else what its text says. */
 export function failureCodeOf(error: unknown, message: string): AiFailureCode {
   return (error instanceof AiRecognitionError && error.code) || classifyOllamaError(message);

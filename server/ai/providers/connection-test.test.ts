@@ -100,7 +100,7 @@ test('of several endpoints the failing one is named, and an address goes before 
   expect(both[2]).toContain(`${two.apiUrl} — 404 — `);
   two.state.fault = () => 'drop';
   expect(await verdicts({ aiApiKey: 'wrong' })).toEqual([
-    `Cannot connect to AI API at ${two.apiUrl} — is it running?`,
+    expect.stringContaining(`Cannot connect to AI API at ${two.apiUrl} — is it running? (`),
     'skipped',
     'skipped',
   ]);

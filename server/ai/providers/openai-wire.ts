@@ -1,6 +1,6 @@
 /* A chat completion at any endpoint that speaks OpenAI's API. */
 import { baseUrl } from '../../../common/ai/endpoints';
-import { isRecord } from '../../../common/json';
+import { isRecord, textOf } from '../../../common/json';
 import { errorText } from '../../lib/error-text';
 import { AiRecognitionError } from '../core/errors';
 import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
@@ -70,6 +70,15 @@ export async function performOpenAiChat(
   }
 }
 
+interface Choice {
+  message?: {
+    content?: unknown;
+    /** Why the model declines, in place of an answer. It says nothing of the picture. */
+    refusal?: unknown;
+  };
+  finish_reason?: unknown;
+}
+
 function readCompletion(
   rawBody: string,
   { apiUrl, apiKey, model }: ProviderConfig,
@@ -94,13 +103,18 @@ function readCompletion(
     throw new ModelHttpError('OpenAI', fault.code, withoutKey(JSON.stringify({ error: fault }), apiKey));
   if (!choices) throw unusable('no usable choices');
 
-  const choice = choices[0] as { message?: { content?: unknown }; finish_reason?: unknown } | undefined;
+  const choice = choices[0] as Choice | undefined;
   const isCutOff = choice?.finish_reason === 'length';
   const said = saidIn(choice?.message?.content);
   const content = said === undefined ? undefined : answerText(said, isCutOff);
   if (!requireContent) return content ?? '';
   if (!content?.trim() && isCutOff) throw outputLimit(model, extras);
-  if (content === undefined) throw unusable('no usable choices');
+  const refusal = textOf(choice?.message?.refusal);
+  const end = textOf(choice?.finish_reason);
+  if (content === undefined || (!content.trim() && (refusal || /filter/i.test(end)))) {
+    const reason = (refusal || end).slice(0, BODY_PREFIX_LEN);
+    throw unusable(reason ? `no usable choices (${reason})` : 'no usable choices');
+  }
   return content;
 }
 

@@ -8,7 +8,14 @@ import type { ProviderConfig } from '../core/provider';
 import { LLAMACPP_ROOT_URL } from '../llamacpp/address';
 import { listOllamaModels } from '../ollama/ollama-api';
 import { isInvalidKey } from './account-refusals';
-import { BODY_PREFIX_LEN, bearer, ModelHttpError, unusableKey, withoutKey } from './model-request';
+import {
+  BODY_PREFIX_LEN,
+  bearer,
+  cannotConnect,
+  ModelHttpError,
+  unusableKey,
+  withoutKey,
+} from './model-request';
 import { performOpenAiChat } from './openai-wire';
 import { CLOUD_KEY_LABEL, OPENAI_TEMPERATURE } from './providers';
 
@@ -54,8 +61,9 @@ export async function askForModels(
   const keyFault = unusableKey(apiKey, CLOUD_KEY_LABEL);
   if (keyFault) return { error: keyFault.message, failField: 'apiKey' };
   const request = { headers: keyHeaders(url, apiKey), timeoutMs: PROBE_TIMEOUT_MS };
-  const answer = await httpRequest(`${baseUrl(url)}/models`, request).catch(() => undefined);
-  if (!answer) return { error: `Cannot connect to AI API at ${url} — is it running?`, failField: 'apiUrl' };
+  const answer = await httpRequest(`${baseUrl(url)}/models`, request).catch((error: Error) => error);
+  if (answer instanceof Error)
+    return { error: cannotConnect('AI API', url, answer).message, failField: 'apiUrl' };
   const { status } = answer;
   const body = withoutKey(await answer.text().catch(() => ''), apiKey);
   if (answer.ok) return { status, body };

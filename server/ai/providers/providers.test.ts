@@ -5,6 +5,7 @@ import {
   startModelServer,
 } from '../../../tests/stand-ins/models/model-server';
 import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
+import { isTextOnly } from '../ollama/ollama-api';
 import { accountRefusalOf } from './account-refusals';
 import { failureCodeOf } from './classify';
 import { applyLearnedCorrections, rememberCorrections } from './openai-corrections';
@@ -68,6 +69,7 @@ test.each([
   ['A boat<|im_end|>', 'A boat\n'],
   ['Subject: A boat\nDESCRIPTION: Boats in a cal', 'Subject: A boat\n', 'length'],
   ['KEYWORDS: 1:sea, 2:bo', 'KEYWORDS: 1:sea', 'length'],
+  ['{"Keywords": ["sea", "bo', '{"Keywords": ["sea"]}', 'length'],
   ['DESCRIPTION: Boats rest. Nets, ropes and mas', 'DESCRIPTION: Boats rest.', 'length'],
 ])('of %j the answer is %j', async (content, answer, reason = 'stop') => {
   const message = { content };
@@ -183,6 +185,8 @@ test.each<[number, string, string?]>([
 
 const overloaded = { error: { code: 502, message: 'Provider returned error' } };
 const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
+const refusal = { choices: [{ message: { content: null, refusal: 'No faces.' }, finish_reason: 'stop' }] };
+const filtered = { choices: [{ message: { content: '' }, finish_reason: 'content_filter' }] };
 const cutThought = { choices: [{ message: { content: '<think>\nHm' }, finish_reason: 'length' }] };
 
 test.each([
@@ -190,6 +194,8 @@ test.each([
   ['openai', 200, 'null', 'parse-failure', 'returned no usable choices: null'],
   ['openai', 200, { choices: [] }, 'parse-failure', 'no usable choices'],
   ['openai', 200, { error: 'ECONNRESET' }, 'parse-failure', 'no usable choices'],
+  ['openai', 200, refusal, 'parse-failure', 'no usable choices (No faces.): {'],
+  ['openai', 200, filtered, 'parse-failure', 'no usable choices (content_filter): {'],
   ['openai', 200, overloaded, 'server-5xx', 'OpenAI API error 502: {"error":{"code":502'],
   [
     'openai',
@@ -221,6 +227,21 @@ test.each([
   server.state.fault = () => ({ status, body });
   expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
   expect(server.requests).toHaveLength(1);
+});
+
+const read = { 'tokenizer.ggml.model': 'gpt2' };
+
+test.each([
+  ['a text-only model', true, { capabilities: ['tools'], model_info: read, license: 'vision' }],
+  ['one that sees', false, { capabilities: ['vision'], model_info: read }],
+  ['a file that speaks of images', false, { model_info: { ...read, 'gemma3.vision.block_count': 27 } }],
+  ['a second file for images', false, { model_info: read, projector_info: { 'clip.projector_type': 'mlp' } }],
+  ['one in the cloud', false, { capabilities: ['tools'], model_info: { 'general.architecture': 'glm' } }],
+  ['no word', false, undefined],
+])('Ollama is asked whether a model sees nothing: %s', async (_, expected, about) => {
+  server.state.fault = () => (about ? { status: 200, body: about } : 'drop');
+  expect(await isTextOnly(`${server.url}/`, 'm')).toBe(expected);
+  expect(server.requests).toMatchObject([{ method: 'POST', path: '/api/show', body: { model: 'm' } }]);
 });
 
 test.each([
@@ -276,7 +297,7 @@ test.each(['ollama', 'openai'] as const)(
 );
 
 test.each([
-  ['ollama', undefined, 120],
+  ['ollama', undefined, 300],
   ['openai', undefined, 120],
   ['llamacpp', { backend: 'CUDA' }, 300],
   ['llamacpp', { backend: 'CPU' }, 900],

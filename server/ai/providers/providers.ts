@@ -8,7 +8,7 @@ import { performOpenAiChat } from './openai-wire';
 export const OPENAI_TEMPERATURE = 0.3;
 export const CLOUD_KEY_LABEL = 'AI API key setting';
 
-const OLLAMA_TIMEOUT_MS = 120_000;
+const OLLAMA_TIMEOUT_MS = 300_000;
 const CLOUD_TIMEOUT_MS = 120_000;
 const CLOUD_MAX_TOKENS = 4096;
 const REQUEST_TIMEOUT_MS = { accelerator: 300_000, cpu: 900_000 };

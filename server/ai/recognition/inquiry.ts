@@ -7,6 +7,8 @@ import type { ConfiguredStep } from '../providers/provider-config';
 import type { ParsedReply } from './text/parsing';
 import type { Tunables } from './tunables';
 
+const QUOTE_LENGTH = 120;
+
 export interface Inquiry {
   /** The file's base name. */
   name: string;
@@ -71,6 +73,16 @@ export function stepFailure(
   (signal?.aborted ? note : noteFailure)(name, `${label}: ${message}`);
   const code = error instanceof AiRecognitionError ? error.code : undefined;
   return new AiRecognitionError(message, debug, code, { cause: error });
+}
+
+/**
+ * Nothing in the reply can be used. Mostly the model says there why it has declined the picture: the user is told, while
+ * the log has no place for a model's words.
+ */
+export function emptyReply({ name, debug }: Inquiry, step: string, fault: string, reply: string): Error {
+  noteFailure(name, `${step} FAILED: ${fault}`);
+  const quote = reply.trim().slice(0, QUOTE_LENGTH);
+  return new AiRecognitionError(quote ? `${fault}: ${quote}` : fault, debug, 'parse-failure');
 }
 
 export function promptText(messages: AiMessage[]): string {

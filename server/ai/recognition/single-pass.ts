@@ -1,5 +1,4 @@
-import { AiRecognitionError } from '../core/errors';
-import { askAboutPicture, describeReply, describeStep, type Inquiry, note, noteFailure } from './inquiry';
+import { askAboutPicture, describeReply, describeStep, emptyReply, type Inquiry, note } from './inquiry';
 import { isEmptyReply, type ParsedReply, parseLabeledLinesResponse } from './text/parsing';
 import { buildSimplePrompt } from './text/prompts';
 
@@ -10,11 +9,9 @@ export async function askInSinglePass(inquiry: Inquiry): Promise<ParsedReply> {
   const { name, imageBase64, context, mediaType, vision, tunables } = inquiry;
   const messages = buildSimplePrompt(imageBase64, context, { ...tunables, mediaType });
   note(name, `SIMPLE step start (${describeStep(vision)}, kwMax=${tunables.maxKeywords})`);
-  const parsed = parseLabeledLinesResponse(await askAboutPicture(inquiry, messages, 'SIMPLE'));
-  if (isEmptyReply(parsed)) {
-    noteFailure(name, `SIMPLE FAILED: ${NOTHING_PARSED}`);
-    throw new AiRecognitionError(NOTHING_PARSED, inquiry.debug, 'parse-failure');
-  }
+  const reply = await askAboutPicture(inquiry, messages, 'SIMPLE');
+  const parsed = parseLabeledLinesResponse(reply);
+  if (isEmptyReply(parsed)) throw emptyReply(inquiry, 'SIMPLE', NOTHING_PARSED, reply);
   note(name, `result(simple): ${describeReply(parsed)}`);
   return parsed;
 }

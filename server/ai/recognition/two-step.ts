@@ -1,6 +1,5 @@
 /* The model describes the picture at length, and a second request turns that description into JSON. */
 import { within } from '../../lib/waits';
-import { AiRecognitionError } from '../core/errors';
 import { ensureLlamacppReady } from '../llamacpp/readiness';
 import { type ConfiguredStep, getProviderAndConfig } from '../providers/provider-config';
 import { startOllamaIfPinned } from '../providers/vision-ollama';
@@ -9,9 +8,9 @@ import {
   askAboutPicture,
   describeReply,
   describeStep,
+  emptyReply,
   type Inquiry,
   note,
-  noteFailure,
   promptText,
   stepFailure,
 } from './inquiry';
@@ -45,7 +44,7 @@ export async function askInTwoSteps(inquiry: Inquiry, includeCategory: boolean):
 }
 
 async function describePicture(inquiry: Inquiry): Promise<string> {
-  const { name, mediaType, imageBase64, context, vision, debug } = inquiry;
+  const { name, mediaType, imageBase64, context, vision } = inquiry;
   const messages =
     mediaType === 'video'
       ? buildVideoVisionPrompt([imageBase64], context)
@@ -55,8 +54,7 @@ async function describePicture(inquiry: Inquiry): Promise<string> {
   // Some first say what they cannot tell, and then describe the picture at length all the same.
   if (description.trim().length > LONGEST_REFUSAL || isAnswer(description)) return description;
   // Out of nothing the second step would invent a picture.
-  noteFailure(name, `VISION FAILED: ${NO_DESCRIPTION}`);
-  throw new AiRecognitionError(NO_DESCRIPTION, debug, 'parse-failure');
+  throw emptyReply(inquiry, 'VISION', NO_DESCRIPTION, description);
 }
 
 /** Asks again while the reply cannot be read. A request that fails is for the batch to repeat. */
@@ -88,8 +86,7 @@ async function extract(
     note(name, `EXTRACT parse failed (attempt ${attempt}/${attempts}), ${reply.length} chars`);
     debug.extractRetries = [...(debug.extractRetries ?? []), reply];
   }
-  noteFailure(name, `EXTRACT FAILED: no valid JSON after ${attempts} attempts`);
-  throw new AiRecognitionError(NO_JSON, debug, 'parse-failure');
+  throw emptyReply(inquiry, 'EXTRACT', NO_JSON, debug.extractRetries?.at(-1) ?? '');
 }
 
 async function drawKeywords(

@@ -11,6 +11,10 @@ it.each([
   ],
   ['400 — [{"error":{"code":400,"message":"API key not va', '400 — API key not va…'],
   [`Ollama API error 404: {"error":"model 'x' not found"}`, "Ollama API error 404: model 'x' not found"],
+  [
+    '400 — {"error":{"message":"Provider returned error","metadata":{"raw":"{\\"error\\":{\\"message\\":\\"Unable to pro',
+    '400 — Unable to pro…',
+  ],
   ['OpenAI API error 400: {"error":{"param":"model"}}', undefined],
   ['Request timed out after 120s', undefined],
   [

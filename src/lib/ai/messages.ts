@@ -14,6 +14,7 @@ const PREFLIGHT_TEXTS: Record<PreflightCode, [key: string, detailAs?: string]> =
   'api-key-locked': ['api-key-locked'],
   'not-installed': ['notInstalled'],
   'model-missing': ['modelMissing', 'model'],
+  'model-blind': ['modelBlind', 'model'],
   'start-timeout': ['startTimeout'],
   'foreign-owner': ['foreignOwner', 'pid'],
   'pinned-not-provisioned': ['pinned-not-provisioned'],
@@ -64,8 +65,11 @@ export function failureCodeToMessage(code = 'unknown', isCloud = false): AiMessa
     : { key: 'ai:runSummary.code.unknown', values: { code } };
 }
 
-/** By the name of its member. The server may have cut the body short, so it need not be whole JSON. */
-const SENTENCES = ['message', 'error', 'detail'].map(
+/**
+ * By the name of its member. What a service behind the provider has said goes first. The server may have cut the body
+ * short, so it need not be whole JSON.
+ */
+const SENTENCES = ['raw', 'message', 'error', 'detail'].map(
   (name) => new RegExp(`"${name}"\\s*:\\s*"((?:[^"\\\\]|\\\\.)+)("?)`),
 );
 
@@ -79,5 +83,7 @@ export function readableAiError(text: string): string {
   const start = text.search(/(\[\s*)?\{\s*"/);
   const [, sentence, closing] = SENTENCES.map((pattern) => pattern.exec(text)).find(Boolean) ?? [];
   if (start < 0 || !sentence) return text;
-  return `${text.slice(0, start)}${parseJson(`"${sentence}"`)?.value ?? sentence}${closing ? '' : '…'}`;
+  // The quoted one may be JSON itself.
+  const words = readableAiError(String(parseJson(`"${sentence}"`)?.value ?? sentence));
+  return `${text.slice(0, start)}${words}${closing || words.endsWith('…') ? '' : '…'}`;
 }

@@ -113,10 +113,12 @@ async function serveOllama(request: ModelRequest, state: ModelState): Promise<An
   if (route === 'GET /api/tags') {
     return { status: 200, body: { models: state.models.map((name) => ({ name, model: name })) } };
   }
-  if (!/^POST \/api\/(chat|generate|pull)$/.test(route)) return { status: 404, body: '404 page not found' };
+  if (!/^POST \/api\/(chat|generate|pull|show)$/.test(route))
+    return { status: 404, body: '404 page not found' };
   if (!model) return { status: 400, body: { error: 'model is required' } };
   if (route === 'POST /api/pull') return pull(model, state);
   if (!state.models.includes(model)) return { status: 404, body: { error: `model '${model}' not found` } };
+  if (route === 'POST /api/show') return { status: 200, body: aboutModel(model) };
   if (route === 'POST /api/generate') {
     return { status: 200, body: { model, response: '', done: true, done_reason: 'unload' } };
   }
@@ -128,6 +130,16 @@ async function serveOllama(request: ModelRequest, state: ModelState): Promise<An
     { model, message, done: false },
     { ...end, message: { ...message, content: '' } },
   ]);
+}
+
+/** Of those that it has at first, one cannot see. */
+function aboutModel(model: string) {
+  const isTextOnly = model.startsWith('qwen2.5:');
+  return {
+    license: 'It permits computer vision.',
+    capabilities: isTextOnly ? ['completion', 'tools'] : ['completion', 'vision'],
+    model_info: { 'general.architecture': 'qwen2', 'tokenizer.ggml.model': 'gpt2' },
+  };
 }
 
 function pull(model: string, state: ModelState): Answer {

@@ -5,6 +5,8 @@
 import { PINNED_OLLAMA_PORT } from '../../../../common/ai/ollama';
 import type { PreflightResult } from '../../../../common/ai/readiness';
 import { getPortOwnerPid } from '../../core/port-owner';
+import type { ProviderConfig } from '../../core/provider';
+import { isTextOnly } from '../../ollama/ollama-api';
 import { ensureOllamaRunning, getOurSpawnedPid } from '../../ollama/ollama-server';
 import { isPinnedProvisioned } from '../../ollama/pinned';
 import { getOllamaRuntimeSource, isOnAnotherComputer } from '../../ollama/runtime';
@@ -21,16 +23,23 @@ export async function preflightAi(): Promise<PreflightResult> {
   const { provider, config, isKeyLocked } = getProviderAndConfig();
   if (isKeyLocked || getProviderAndConfig('extract').isKeyLocked)
     return blocked('api-key-locked', 'the API key is locked');
-  return provider.name === 'ollama' ? preflightOllama(config.apiUrl) : { ok: true };
+  return provider.name === 'ollama' ? preflightOllama(config) : { ok: true };
 }
 
-async function preflightOllama(url: string): Promise<PreflightResult> {
+async function preflightOllama({ apiUrl: url, model }: ProviderConfig): Promise<PreflightResult> {
   const isPinned = getOllamaRuntimeSource() === 'pinned';
   if (isPinned && !isPinnedProvisioned())
     return blocked('pinned-not-provisioned', 'pinned binary not provisioned');
 
   const { ready, spawnAttempted } = await ensureOllamaRunning(url);
-  if (ready) return modelMissingResult(await checkConfiguredModelsPresent()) ?? { ok: true };
+  if (ready) {
+    const missing = modelMissingResult(await checkConfiguredModelsPresent());
+    if (missing) return missing;
+    // Many an Ollama leaves the picture out for such a model, which then invents one.
+    return (await isTextOnly(url, model))
+      ? blocked('model-blind', `text-only: ${model}`, model)
+      : { ok: true };
+  }
   if (isOnAnotherComputer(url)) {
     return blocked('start-timeout', `no answer from ${url}`, `Cannot connect to Ollama at ${url}`);
   }

@@ -106,7 +106,11 @@ test('an Ollama that has gone is started again; if it cannot be, the batch ends'
 
 test('a foreign Ollama is ended only with consent', async () => {
   const foreignPid = await startForeign();
-  expect(await fail(new Error('Ollama API error 404: '))).toMatchObject({ told: [], cooledDown: true });
+  for (const answer of [
+    '404: ',
+    '500: {"error":"model requires more system memory (5.6 GiB) than is available"}',
+  ])
+    expect(await fail(new Error(`Ollama API error ${answer}`))).toMatchObject({ told: [], cooledDown: true });
   expect(await fail(TIMEOUT, 0, 'cancel')).toMatchObject({
     action: 'skip-infra',
     frames: [

@@ -20,6 +20,9 @@ import { getProviderAndConfig } from '../../providers/provider-config';
 import { getOllamaPort, tryRestartOllama } from '../../providers/vision-ollama';
 import { planOllamaRecovery, type RecoveryPlan } from './plan';
 
+/** Ollama is well, and another one would say the same. */
+const LACKS_OF_OLLAMA = /requires more system memory|unknown model architecture/;
+
 interface RecoveryInput {
   filePath: string;
   fileName: string;
@@ -57,12 +60,13 @@ export async function dispatchOllamaRecovery(input: RecoveryInput): Promise<Reco
   const isInfra = isInfraError(code);
   const consecutiveInfraFailures = input.consecutiveInfraFailures + (isInfra ? 1 : 0);
   const { port, isLocalOllama } = visionServer();
+  const mayNeedAnother = isInfra && isLocalOllama && !LACKS_OF_OLLAMA.test(input.message);
   const plan = planOllamaRecovery({
     isLocalOllama,
     code,
     isInfra,
     isHopeless: input.isLastTry || isRepeatedCrash(input.err),
-    ownerPid: isInfra && isLocalOllama ? await getOllamaOwnerPid(port) : null,
+    ownerPid: mayNeedAnother ? await getOllamaOwnerPid(port) : null,
     ourPid: getOurSpawnedPid(),
     autoManage: setting('auto_manage_ollama') === 'true',
     consecutiveInfraFailures,

@@ -1,7 +1,7 @@
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { sleep } from '../../../lib/waits';
-import { accountRefusalOf } from '../../providers/account-refusals';
+import { accountRefusalOf, USUAL_WAIT_MS } from '../../providers/account-refusals';
 
 /** A limit that counts by the minute has passed by then, also where the service names no time. */
 const MAX_WAITS = 3;
@@ -19,8 +19,10 @@ export function createPatience(signal: AbortSignal, { isOnlyServer = false } = {
     if (refusal.kind === 'overload' && (!isOnlyServer || waits === MAX_WAITS)) return undefined;
     if (refusal.kind === 'key' || waits === MAX_WAITS) return 'refused';
     waits += 1;
-    debugLog('ai', `[recognizeBatch] asked again in ${refusal.waitMs}ms: ${errorText(error)}`);
-    await sleep(refusal.waitMs, signal);
+    // Some name the moment at which one more request fits in, and another program may take it.
+    const waitMs = waits === 1 ? refusal.waitMs : Math.max(refusal.waitMs, USUAL_WAIT_MS);
+    debugLog('ai', `[recognizeBatch] asked again in ${waitMs}ms: ${errorText(error)}`);
+    await sleep(waitMs, signal);
     return 'retry';
   };
 }

@@ -33,7 +33,8 @@ describe('labelled lines', () => {
     '1. **Subject** (2 words): **Golden** harbour\n📝 _DESCRIPTION:_ [Boats.]\n3. KEYWORDS (all 3)：`sunset`、`sea`、`3d`',
     'The description and keywords:\nSubject: <about 12 words>\nKEYWORDS: 1:word, 2:word\nSubject: Golden harbour\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d.',
     '**Subject**\n\nGolden harbour\n\n### Description\r\nBoats.\n\n**Keywords (all 3)**\n1. sunset\n2. sea\n3. 3d',
-    `- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
+    '# Title: Golden harbour\nSubject:\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d',
+    `Title: Stock photo metadata\n- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
   ])('reads %j', (reply) => {
     expect(parseLabeledLinesResponse(reply)).toEqual({
       title: 'Golden harbour',
@@ -110,6 +111,11 @@ describe('JSON', () => {
     ['{"keywords":["sea","boat",],}', { keywords: ['sea', 'boat'] }],
     ['{"keywords":"1. sea, 2. boat"}', { keywords: ['sea', 'boat'] }],
     [`{"subject":"I'm sorry, I can't help","description":"about 20 words","keywords":["keyword1"]}`, {}],
+    [
+      '{"Title":"A","Description":"B","KEYWORDS":["sea"]}',
+      { title: 'A', description: 'B', keywords: ['sea'] },
+    ],
+    ['{"result":{"subject":"A","Category":"People"}}', { title: 'A', category: 'People' }],
     ['42', {}],
   ])('reads %j', (reply, fields) => {
     expect(parseRecognitionResponse(reply)).toEqual({ title: '', description: '', keywords: [], ...fields });

@@ -32,7 +32,7 @@ export function AiPreflightFailureDialog({
   return (
     <SetupDialog
       mood="failed"
-      title={t(code?.startsWith('llamacpp-') ? 'llamacpp.notReady' : 'ollama.notRunning')}
+      title={t(titleKeyOf(code))}
       description={t(key, values)}
       onClose={onDismiss}
       buttons={
@@ -59,6 +59,11 @@ export function AiPreflightFailureDialog({
       )}
     </SetupDialog>
   );
+}
+
+function titleKeyOf(code?: string): string {
+  if (code === 'model-blind') return 'pipeline.visionModel';
+  return code?.startsWith('llamacpp-') ? 'llamacpp.notReady' : 'ollama.notRunning';
 }
 
 function remedyFor({ code, detail }: PreflightResult, remedies: Remedies) {

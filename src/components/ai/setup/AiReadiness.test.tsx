@@ -40,6 +40,12 @@ test('a check that the server refuses is shown, and the next good one takes it a
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
+test('a vision model that sees nothing is not told as an Ollama that does not run', async () => {
+  await failWith({ code: 'model-blind', detail: 'qwen' });
+  const dialog = await screen.findByRole('dialog', { name: 'Vision Model' });
+  expect(dialog.textContent).toContain('"qwen" is a text-only model');
+});
+
 test.each([
   [
     'arrives',

@@ -1,6 +1,9 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vitest/config';
 
+// React has no `act` in its production build.
+process.env.NODE_ENV = 'test';
+
 /** A busy machine is slow, not wrong: the limits are for tests that hang. */
 const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
 

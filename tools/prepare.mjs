@@ -144,7 +144,9 @@ function requireNode(range) {
     major === from ? minor >= fromMinor : major > from && major < end,
   );
   if (fits) return;
-  const names = lines.map(({ from, fromMinor, end }) =>
+  // 20 still runs Corvalo, but the database driver has no ready-made file for it any more.
+  const advised = lines.filter(({ from }) => from > 20);
+  const names = advised.map(({ from, fromMinor, end }) =>
     end === from + 1 ? `${from} (from ${from}.${fromMinor})` : `${from} to ${end - 1}`,
   );
   const needed = new Intl.ListFormat('en', { type: 'disjunction' }).format(names);

@@ -16,7 +16,8 @@ export function describeWindowless(server: OwnServer): string {
     // By number: the server does not listen on IPv6.
     `\n    ssh -L ${port}:127.0.0.1:${port} ${login}\n`,
     'Keep a page of it open: without one, nothing that waits or is scheduled begins.',
-    'For a window of its own, Corvalo needs a screen, and Chrome, Chromium or Edge. To end it, press Ctrl+C here.',
+    'For a window of its own, Corvalo needs a screen, and Chrome, Chromium or Edge. ' +
+      'To end it, press Ctrl+C here or close this terminal.',
   ];
   return `\n${lines.join('\n')}`;
 }

@@ -7,6 +7,8 @@ export interface CatalogueFile {
   filename: string;
   /** "owner/name" on the model hub. */
   repo: string;
+  /** One in which the file has this size. In a later one it may have been replaced. */
+  commit: string;
   bytes: number;
 }
 
@@ -34,16 +36,19 @@ export const CATALOGUE: readonly CatalogueEntry[] = [
     gguf: {
       filename: 'gemma-4-E2B-it-qat-UD-Q4_K_XL.gguf',
       repo: 'unsloth/gemma-4-E2B-it-qat-GGUF',
+      commit: '66a399f68ddd113b06dff02fca9523e55465d11d',
       bytes: 2_620_370_976,
     },
     mmproj: {
       filename: 'mmproj-gemma-4-E2B-it-Q8_0.gguf',
       repo: 'ggml-org/gemma-4-E2B-it-GGUF',
+      commit: '6938c58e698502037401a5f19f6905f2fb2f7dee',
       bytes: 557_368_064,
     },
     draft: {
       filename: 'mtp-gemma-4-E2B-it.gguf',
       repo: 'unsloth/gemma-4-E2B-it-qat-GGUF',
+      commit: '66a399f68ddd113b06dff02fca9523e55465d11d',
       bytes: 59_235_648,
     },
     contextLength: 8192,
@@ -56,11 +61,13 @@ export const CATALOGUE: readonly CatalogueEntry[] = [
     gguf: {
       filename: 'Qwen3-VL-2B-Instruct-Q8_0.gguf',
       repo: 'ggml-org/Qwen3-VL-2B-Instruct-GGUF',
+      commit: 'ea6a11058182570be6436b9a2e4ee7f7b49f908d',
       bytes: 1_834_427_296,
     },
     mmproj: {
       filename: 'mmproj-Qwen3-VL-2B-Instruct-Q8_0.gguf',
       repo: 'ggml-org/Qwen3-VL-2B-Instruct-GGUF',
+      commit: 'ea6a11058182570be6436b9a2e4ee7f7b49f908d',
       bytes: 445_053_056,
     },
     contextLength: 8192,
@@ -73,6 +80,7 @@ export const CATALOGUE: readonly CatalogueEntry[] = [
     gguf: {
       filename: 'qwen2.5-1.5b-instruct-q4_k_m.gguf',
       repo: 'Qwen/Qwen2.5-1.5B-Instruct-GGUF',
+      commit: '91cad51170dc346986eccefdc2dd33a9da36ead9',
       bytes: 1_117_320_736,
     },
     contextLength: 8192,

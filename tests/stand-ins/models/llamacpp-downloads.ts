@@ -20,7 +20,8 @@ export interface HostedFile {
 
 /**
  * The release downloads and the model hub in one HTTPS server, which this process trusts until it is closed.
- * Files go by their names, whatever release or repository is asked for.
+ * Files go by their names, whatever release, repository or commit is asked for; but `main`, the newest, has replaced
+ * each of them.
  */
 export async function startDownloadHost() {
   const { key, cert } = await standInCertificate();
@@ -30,7 +31,9 @@ export async function startDownloadHost() {
     const path = request.url ?? '';
     requests.push({ path, range: request.headers.range });
     const listing = listingAt(path, files);
-    const file = files.get(path.split('/').at(-1) ?? '');
+    const file = path.includes('/resolve/main/')
+      ? { content: Buffer.from('replaced') }
+      : files.get(path.split('/').at(-1) ?? '');
     // As the real release API does.
     if (listing && !request.headers['user-agent']) response.writeHead(403).end();
     else if (listing) response.end(JSON.stringify(listing));
@@ -79,7 +82,7 @@ function listingAt(path: string, files: Map<string, HostedFile>): object | undef
       assets: listed.map((asset) => ({ ...asset, digest: asset.digest && `sha256:${asset.digest}` })),
     };
   }
-  if (/^\/api\/models\/[^/]+\/[^/]+\/tree\/main\?expand=1$/.test(path)) {
+  if (/^\/api\/models\/[^/]+\/[^/]+\/tree\/[0-9a-f]{40}\?expand=1$/.test(path)) {
     return listed.map(({ name, digest }) => ({ path: name, ...(digest && { lfs: { oid: digest } }) }));
   }
 }

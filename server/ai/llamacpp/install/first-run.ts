@@ -13,7 +13,9 @@ interface ListedDevice {
   freeMiB: number | null;
 }
 
-type ConfirmOutcome = { ran: true; listed: ListedDevice; raw: string } | { ran: false; error: unknown };
+type ConfirmOutcome =
+  /** `brokeOff` when it ended with a failure code before it came to its list. */
+  { ran: true; listed: ListedDevice; brokeOff: boolean } | { ran: false; error: unknown };
 
 export const NO_DEVICE: ListedDevice = { backend: null, totalMiB: null, freeMiB: null };
 
@@ -58,7 +60,7 @@ export async function confirmBackend(asset: string, platform?: NodeJS.Platform):
   const raw = `${output.stdout}\n${output.stderr}`;
   const listed = parseListDevices(raw);
   if (!listed.backend) log.error('llamacpp: --list-devices matched no known device', { listDevicesRaw: raw });
-  return { ran: true, listed, raw };
+  return { ran: true, listed, brokeOff: output.code !== undefined && !raw.includes('Available devices') };
 }
 
 /** `arch` is that of the runtime, which under Rosetta is not our own. Never fails. */

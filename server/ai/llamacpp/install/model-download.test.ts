@@ -12,11 +12,12 @@ vi.mock('../../core/download/disk', { spy: true });
 
 const host = await startDownloadHost();
 const weights = randomBytes(200_000);
+const commit = 'a'.repeat(40);
 const entry = {
   ...CATALOGUE[0]!,
-  gguf: { repo: 'a/one', filename: 'model', bytes: weights.length },
-  mmproj: { repo: 'b/two', filename: 'projector', bytes: 20 },
-  draft: { repo: 'a/one', filename: 'drafter', bytes: 10 },
+  gguf: { repo: 'a/one', commit, filename: 'model', bytes: weights.length },
+  mmproj: { repo: 'b/two', commit, filename: 'projector', bytes: 20 },
+  draft: { repo: 'a/one', commit, filename: 'drafter', bytes: 10 },
 };
 const partial = `${filePath(entry.gguf)}.part`;
 let reports: ProvisionProgress[];

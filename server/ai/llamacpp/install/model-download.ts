@@ -58,7 +58,7 @@ async function downloadEntry(entry: CatalogueEntry, transfer: Transfer): Promise
   await assertFreeSpace(store, bytesFetched + SLACK_BYTES);
   const digests = await listDigests(entry, transfer);
   const download = (file: CatalogueFile) =>
-    downloadFile(file, digests.get(`${file.repo}/${file.filename}`), transfer);
+    downloadFile(file, digests.get(`${treeOf(file)}/${file.filename}`), transfer);
 
   let noResumeSupport = false;
   for (const file of mandatoryFiles(entry)) {
@@ -91,11 +91,11 @@ async function outstandingBytes(entry: CatalogueEntry, store: string): Promise<n
   return sum;
 }
 
-/** By repository, "/" and path. */
+/** By tree, "/" and path. */
 async function listDigests(entry: CatalogueEntry, { hub, signal }: Transfer): Promise<Map<string, string>> {
   const digests = new Map<string, string>();
-  for (const repo of new Set(entryFiles(entry).map((file) => file.repo))) {
-    const listing = await lookUp('Repo', `${hub}/api/models/${repo}/tree/main?expand=1`, { signal });
+  for (const tree of new Set(entryFiles(entry).map(treeOf))) {
+    const listing = await lookUp('Repo', `${hub}/api/models/${tree}?expand=1`, { signal });
     // Taken for an empty list, it would let every file pass unverified.
     if (!Array.isArray(listing)) {
       throw new LlamacppProvisionError('download', 'Repo lookup failed: the answer is not a list of files');
@@ -103,10 +103,15 @@ async function listDigests(entry: CatalogueEntry, { hub, signal }: Transfer): Pr
     for (const item of listing) {
       const oid: unknown = item?.lfs?.oid;
       if (typeof oid === 'string' && oid.length === 64)
-        digests.set(`${repo}/${item.path}`, oid.toLowerCase());
+        digests.set(`${tree}/${item.path}`, oid.toLowerCase());
     }
   }
   return digests;
+}
+
+/** A repository as it was at the file's commit. */
+function treeOf({ repo, commit }: CatalogueFile): string {
+  return `${repo}/tree/${commit}`;
 }
 
 async function downloadFile(file: CatalogueFile, digest: string | undefined, transfer: Transfer) {
@@ -134,9 +139,9 @@ async function downloadFile(file: CatalogueFile, digest: string | undefined, tra
 }
 
 async function receive(file: CatalogueFile, { store, hub, report, signal }: Transfer) {
-  const { repo, filename, bytes } = file;
+  const { repo, commit, filename, bytes } = file;
   try {
-    return await downloadTo(`${hub}/${repo}/resolve/main/${filename}`, partialPath(file, store), {
+    return await downloadTo(`${hub}/${repo}/resolve/${commit}/${filename}`, partialPath(file, store), {
       signal,
       httpsOnly: true,
       resume: true,
@@ -162,7 +167,7 @@ async function receive(file: CatalogueFile, { store, hub, report, signal }: Tran
   }
 }
 
-/** The hub may replace a file. One of another size would never count as installed. */
+/** A file of another size would never count as installed. */
 function sizeMismatch({ filename, bytes }: CatalogueFile, found: number): LlamacppProvisionError {
   return new LlamacppProvisionError(
     'download',

@@ -119,6 +119,14 @@ it('goes down to the CPU when no GPU build finds a device, and tells the first f
   expect(assetsOnDisk()).toEqual([CPU]);
 });
 
+it('says what is missing where no build comes as far as its list', async () => {
+  const members = { 'llama-server.exe': '#!/bin/sh\necho x; exit 53' };
+  for (const build of [CUDA, VULKAN, CPU]) publish(build, members);
+  publish(CUDART, { 'cublas64.dll': '' });
+  await expect(provision(WINDOWS)).rejects.toThrow('Install the newest Microsoft Visual C++ Redistributable');
+  expect(assetsOnDisk()).toEqual([]);
+});
+
 it.each<[Partial<HostedFile>, string, string]>([
   [{ digest: null }, 'checksum', `No digest published for ${METAL}`],
   [{ digest: '0'.repeat(64) }, 'checksum', `Digest mismatch for ${METAL}`],

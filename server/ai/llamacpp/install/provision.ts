@@ -29,6 +29,11 @@ import {
   type ReleaseHosts,
 } from './release';
 
+/** Their absence ends a build before its first word. No archive brings them, nor does Windows. */
+const LIBRARIES_MISSING =
+  'Windows could not start llama.cpp. Install the newest Microsoft Visual C++ Redistributable ' +
+  '(https://aka.ms/vc14/vc_redist.x64.exe) and try again. If that does not help, choose Ollama.';
+
 interface Provisioning {
   machine: Machine;
   hosts: ReleaseHosts;
@@ -142,6 +147,9 @@ async function confirmAndRecord(rung: Rung, { machine, report }: Provisioning): 
 
   report({ phase: 'confirm', file: asset });
   const outcome = await confirmBackend(asset, platform);
+  if (platform === 'win32' && outcome.ran && outcome.brokeOff) {
+    throw new LlamacppProvisionError('confirm', LIBRARIES_MISSING);
+  }
   const listed = outcome.ran ? outcome.listed : NO_DEVICE;
   if (rung.backend !== 'CPU' && !listed.backend) {
     throw new LlamacppProvisionError(

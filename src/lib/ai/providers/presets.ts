@@ -119,7 +119,7 @@ export const PROVIDER_PRESETS: readonly CloudProviderPreset[] = [
     label: 'Together AI',
     value: 'together',
     apiUrl: 'https://api.together.xyz/v1',
-    defaultModel: 'meta-llama/Llama-3.2-90B-Vision-Instruct-Turbo',
+    defaultModel: 'MiniMaxAI/MiniMax-M3',
     keyPlaceholder: '...',
     modelDocsUrl: 'https://docs.together.ai/docs/serverless-models',
   },

@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
@@ -15,6 +15,7 @@ import {
 import { noteFileState } from '../../services/metadata/dates/stored-date-tags';
 import { emptyMetadata } from '../../services/metadata/embedded/embedded-import';
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
+import { getHistoryByAgency } from '../../services/schedule/submission-history';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { heldFiles, placeNow } from '../../services/storage/moved-files';
@@ -22,6 +23,7 @@ import { setSetting } from '../../services/storage/settings';
 import { withProfileLock } from '../../submission/browser/profile-lock';
 import { PROFILE_DIRS } from '../../submission/browser/profiles';
 import type { PipelineOptions, TrackedRun } from '../../submission/core/agency';
+import { heldFields, recordChunk } from '../../submission/core/chunk-record';
 import { registerCaptchaResolver } from '../../submission/core/human-check';
 import {
   forceReleasePipeline,
@@ -114,6 +116,21 @@ it.each([
   if (stop) stopPipelineDirect('adobe');
   run.end(failure);
   await reports(expected);
+  const rows = getHistoryByAgency('adobe').map(({ error, failed_files }) => [error, failed_files]);
+  expect(rows).toEqual(failure && !stop ? [[failure, JSON.stringify([resolve('/w/a.jpg')])]] : []);
+});
+
+it('leaves the history of a run to its chunks once one of them stands there', async () => {
+  startPipelineDirect('step', 'adobe', '/w', ['a.jpg', 'b.jpg'], {});
+  const run = await started();
+  const started_at = new Date().toISOString();
+  recordChunk(
+    { agency: 'adobe', ...run.options },
+    { batch_type: 'none', started_at, ...heldFields(['/w/a.jpg']) },
+  );
+  run.end('broke');
+  await reports(['queue broke', 'step error broke']);
+  expect(getHistoryByAgency('adobe')).toMatchObject([{ batch_type: 'none' }]);
 });
 
 it('says that it waits for the browser, and goes by the Auto Submit switch of the moment in which it gets it', async () => {
@@ -164,8 +181,11 @@ it('takes its files where they are when its turn comes, whoever has moved them',
   expect(run.options.files).toEqual([join(folder, 'sea.jpg'), done, renamed, 'd.jpg']);
   // From now on the run means the third file by the path that was the first one's.
   expect(placeNow('adobe', renamed)).toBe(renamed);
-  run.end();
-  await reports(['queue', 'step completed']);
+  await renameFiles([{ oldPath: renamed, newName: 'lake.jpg' }]);
+  run.end('broke');
+  await reports(['queue broke', 'step error broke']);
+  const unsent = ['sea.jpg', 'Done/b.mp4', 'lake.jpg', 'd.jpg'].map((name) => join(folder, name));
+  expect(getHistoryByAgency('adobe')).toMatchObject([{ failed_files: JSON.stringify(unsent) }]);
   dropPendingFileChanges(() => true);
   rmSync(folder, { recursive: true });
 });

@@ -60,6 +60,14 @@ export function insertSubmissionHistory(record: NewHistoryRecord): number {
   return Number(lastInsertRowid);
 }
 
+/** Whether a run has written a row. Its start spares the walk to the run of each older one, behind a long log. */
+export function hasHistory(agency: string, runId: string, startedAt: string): boolean {
+  const row = prepared(
+    'SELECT 1 FROM submission_history WHERE agency = ? AND completed_at >= ? AND run_id = ?',
+  );
+  return row.get(agency, startedAt, runId) !== undefined;
+}
+
 /** Newest first. */
 export function getHistoryByAgency(agency: string): SubmissionHistoryRecord[] {
   return prepared<SubmissionHistoryRecord>(

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import { AGENCIES, agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { SubmitSlotWait } from '../../../common/jobs/jobs';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
+import { reportMediaType } from '../../../common/reports/report';
 import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
@@ -15,12 +16,14 @@ import {
   onStepStopping,
 } from '../../services/job-coordinator';
 import { followAtOnce } from '../../services/library/watch/file-changes';
+import { hasHistory } from '../../services/schedule/submission-history';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR, isProfileLockHeld } from '../browser/profile-lock';
 import { PROFILE_DIRS } from '../browser/profiles';
 import type { Agency } from './agency';
+import { type RecordingRun, recordChunk } from './chunk-record';
 import { createRunLog, LOG_TAGS, logEvent } from './run-log';
 import { type Emit, emitNews, emitStage } from './run-voice';
 import { isSubmitFlowInflight, runSubmitFlow } from './submit-flow';
@@ -135,6 +138,9 @@ async function carryOut(
 ): Promise<string | undefined> {
   const stepId = run.state;
   const runLog = createRunLog();
+  const runId = randomUUID();
+  const startedAt = new Date().toISOString();
+  let lastPlaces = paths;
   const emit: Emit = (event) => {
     runLog.record(event);
     run.publish(event);
@@ -145,7 +151,6 @@ async function carryOut(
     if (!submit) throw new Error(`This version cannot submit to ${AGENCIES[agency].name}.`);
     // Stopped while the agency was being loaded. Released as well, it could meet its successor in the submit flow.
     if (run.signal.aborted) return undefined;
-    const runId = randomUUID();
     setRunId(agency, runId);
     if (isProfileLockHeld(PROFILE_DIRS[agency])) emitStage(emit, 'scanning', waitsForBrowser(agency));
     await runSubmitFlow(agency, async () => {
@@ -161,15 +166,42 @@ async function carryOut(
       const files = request.files?.map((file, at) => (places[at] === paths[at] ? file : places[at]!));
       const options = { ...request, files, dryRun, headless, force, runLog, runId };
       // Anew: from here on the run knows its files by these places.
-      await followingMoves(agency, () => submit(options, emit, run.signal), places);
+      const work = () =>
+        submit(options, emit, run.signal).finally(() => {
+          lastPlaces = places.map((place) => placeNow(agency, place));
+        });
+      await followingMoves(agency, work, places);
     });
     if (run.signal.aborted) emitNews(emit, { type: 'pipeline:stopped' });
     return undefined;
   } catch (error) {
     const text = error instanceof Error ? errorText(error) : String(error) || 'Unknown error';
     emitNews(emit, { type: 'pipeline:error', error: text, stage: 'error', stopped: run.signal.aborted });
+    const recording = { agency, folder: request.folder, runId, runLog };
+    if (!run.signal.aborted)
+      tell(agency, 'record in the history', () => recordUnsent(recording, lastPlaces, text, startedAt));
     return text;
   }
+}
+
+/** A run that ends before its first chunk has no row yet, and the history would name none of its files. */
+function recordUnsent(
+  run: RecordingRun & { runId: string },
+  files: readonly string[],
+  error: string,
+  startedAt: string,
+): void {
+  if (files.length === 0 || hasHistory(run.agency, run.runId, startedAt)) return;
+  recordChunk(run, {
+    batch_type: [...new Set(files.map(reportMediaType))].join('+'),
+    file_count: files.length,
+    submitted: 0,
+    failed: files.length,
+    skipped: 0,
+    error,
+    failed_files: files,
+    started_at: startedAt,
+  });
 }
 
 /** The wait for the browser may have taken long, and what another program moves is followed only some seconds later. */
@@ -183,15 +215,7 @@ async function placesNow(agency: TrackedAgency, paths: readonly string[]): Promi
 function finish(agency: TrackedAgency, run: SubmitRun, failure: string | undefined): void {
   const stepId = run.state;
   const tag = LOG_TAGS[agency];
-  // Nobody waits for this end, so a throw would end the program; and one report must not cost the next.
-  const tell = (whom: string, report: () => void) => {
-    try {
-      report();
-    } catch (error) {
-      debugError(tag, `[pipeline] ${whom} failed: ${errorText(error)}`);
-    }
-  };
-  const tellSlotIsFree = () => tell('slot-released hook', () => slotReleased?.());
+  const tellSlotIsFree = () => tell(agency, 'slot-released hook', () => slotReleased?.());
 
   if (failure && stepId) debugError(tag, `[startPipelineDirect] ${agency} error: ${failure}`);
   const stopped = run.signal.aborted;
@@ -202,15 +226,24 @@ function finish(agency: TrackedAgency, run: SubmitRun, failure: string | undefin
     tellSlotIsFree();
     return;
   }
-  tell('report to the queue', () =>
+  tell(agency, 'report to the queue', () =>
     onTaskFinished(agency, stopped ? undefined : failure, stepId, { stopped }),
   );
   if (!stepId) tellSlotIsFree();
   else {
-    tell('report to the coordinator', () => {
+    tell(agency, 'report to the coordinator', () => {
       if (failure) onStepError(stepId, failure);
       else if (stopped) onStepStopped(stepId);
       else onStepCompleted(stepId);
     });
+  }
+}
+
+/** Nobody waits for the end of a run, so a throw would end the program; and one report must not cost the next. */
+function tell(agency: TrackedAgency, whom: string, report: () => void): void {
+  try {
+    report();
+  } catch (error) {
+    debugError(LOG_TAGS[agency], `[pipeline] ${whom} failed: ${errorText(error)}`);
   }
 }

@@ -120,6 +120,21 @@ it.each(['stopped', 'error'] as const)('does not let an AI request (%s) hide a l
   expect(buildTaskViews(tasks, idle, new Set())).toMatchObject([{ status: 'done' }]);
 });
 
+it('tells of the run that broke off, not of one whose files a later run has taken up', () => {
+  const run = (status: ProcessingTask['status'], ...files: string[]) =>
+    task({ type: 'adobe', status, files, error: status === 'error' ? `broke off: ${files}` : undefined });
+  const told = (...tasks: ProcessingTask[]) => buildTaskViews(tasks, idle, new Set())[0]?.error;
+  const brokenOff = run('error', 'a.jpg', 'b.jpg');
+  expect(told(brokenOff, run('done', '/p/b.jpg', 'c.jpg', 'a.jpg'))).toBeNull();
+  expect(told(brokenOff, run('done', 'a.jpg'))).toBe('broke off: a.jpg,b.jpg');
+  expect(told(run('done', 'a.jpg', 'b.jpg'), brokenOff)).toBe('broke off: a.jpg,b.jpg');
+  expect(told(brokenOff, run('error', 'c.jpg', 'a.jpg', 'b.jpg'))).toBe('broke off: c.jpg,a.jpg,b.jpg');
+  // It was to send the whole folder.
+  expect(told(run('error'), run('done', 'a.jpg'))).toBe('broke off: ');
+  const neverBegan = { ...run('error', 'a.jpg', 'b.jpg'), error: 'dependency failed' };
+  expect(told(brokenOff, neverBegan)).toBe('broke off: a.jpg,b.jpg');
+});
+
 it('merges the history rows of a run where the newest stands', () => {
   const row = (id: number, run_id: string | null, more = {}) =>
     toHistoryRun({

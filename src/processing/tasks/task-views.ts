@@ -152,12 +152,22 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   const told = finished
     .filter((task, at) => !waitingEndText(task) || (at > lastBegun && !began.has(task.batchGroup)))
     .filter((task) => !isAi || task === last || (last.batchGroup && task.batchGroup === last.batchGroup));
-  // A run that went well must not hide a later one that broke off.
+  const isTakenUp = (task: ProcessingTask) =>
+    finished
+      .slice(finished.indexOf(task) + 1)
+      .some((later) => !waitingEndText(later) && hasAllOf(later, task));
+  // A run that went well must not hide another one that broke off, unless it had the same files.
   const brokenOff =
-    told.find(({ status, runCounts }) => status === 'error' && !runCounts?.failed) ??
+    told.find((task) => task.status === 'error' && !task.runCounts?.failed && (isAi || !isTakenUp(task))) ??
     told.find(({ status }) => isAi && status === 'stopped');
   // One run or batch in which every file failed says nothing of the others.
   return brokenOff ?? told.findLast(({ status }) => status === 'done') ?? told.at(-1);
+}
+
+/** Nobody knows what was in a whole folder. */
+function hasAllOf(later: ProcessingTask, task: ProcessingTask): boolean {
+  const keys = pathKeysOf(later);
+  return task.files.length > 0 && [...pathKeysOf(task)].every((key) => keys.has(key));
 }
 
 function leftBehindOf({ leftBehind }: ProcessingTask): string[] {

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { setSetting } from '../../../server/services/storage/settings';
 import { at, makeFolder } from '../../server/running-library';
-import { page } from '../../stand-ins/portal-replies';
+import { json, page } from '../../stand-ins/portal-replies';
 import {
   adobe,
   described,
@@ -84,6 +84,20 @@ test.each([
     expectAgreement();
   },
 );
+
+test('a photo whose submit was carried out and answered 502 is not deleted through the page', async () => {
+  await photos('a.jpg');
+  Object.assign(adobe.state.plays, { submitAnswer: 502, submitDisabled: true });
+  Object.assign(adobe.state.delays, { copy: Infinity, review: Infinity });
+  adobe.faults['GET /en/content/*/history'] = { reply: json({}, 500) };
+  const { said } = await run();
+  expect(said).toContain('a required field is missing. (Adobe submit failed with HTTP 502');
+  expect([adobe.requests('DELETE /en/content/'), storedIds()]).toEqual([[], []]);
+
+  adobe.faults = {};
+  expect((await run()).summary).toMatchObject({ uploaded: 0, skipped: 1 });
+  expectAgreement();
+});
 
 test.each([
   ['while the run waits for another', 'Applying CSV to 1 file(s) (attempt 2', { neverComplete: ['b.jpg'] }],

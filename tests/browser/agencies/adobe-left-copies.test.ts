@@ -46,6 +46,8 @@ test('a file that the user submits by hand while a hidden run waits is found by 
 
   vi.setSystemTime(Date.now() + HOUR_MS);
   adobe.state.plays.neverComplete = [];
+  // Adobe has left it pending, so its user deletes it.
+  for (const entry of adobe.entries('pending')) entry.place = 'deleted';
   const next = await run();
   expect(next.said).toContain('Adobe took 1 file in an earlier run: a.jpg');
   expect(next.summary).toMatchObject({ uploaded: 1, submitted: 1, skipped: 1 });
@@ -228,7 +230,7 @@ describe('during a run its user', () => {
     [
       'on the page, and clears away what cannot be submitted',
       () => [
-        plays({ declined: 'all' })(),
+        plays({ submitDisabled: true })(),
         Object.assign(adobe.faults, { [SAVE]: { reply: page('Sign in') } }),
       ],
       { place: 'deleted' },
@@ -256,7 +258,12 @@ describe('during a run its user', () => {
     expect(reasons[at('a.jpg')]).toEqual({ kind: 'same-name-on-portal' });
 
     adobe.faults = {};
-    Object.assign(adobe.state.plays, { refusal: undefined, declined: undefined, denied: false });
+    Object.assign(adobe.state.plays, {
+      refusal: undefined,
+      declined: undefined,
+      denied: false,
+      submitDisabled: false,
+    });
     vi.setSystemTime(Date.now() + HOUR_MS);
     const files = [at('a.jpg')];
     expect((await run({ files })).said).toContain('already has an unsubmitted file with this name');

@@ -176,7 +176,7 @@ describe('the submit on the uploads page', () => {
       place: 'review',
       isSubmitted: true,
     },
-    { plays: { declined: 'all' }, place: 'deleted', reason: 'Tiles still on portal after retry' },
+    { plays: { declined: 'all' }, place: 'pending', unknown: ['a.jpg'] },
     { plays: { submitDisabled: true }, place: 'deleted', reason: DISABLED, error: DISABLED },
     {
       plays: { neverListed: 'all' },
@@ -198,6 +198,20 @@ describe('the submit on the uploads page', () => {
     expect(submitted).toEqual(isSubmitted ? { 'a.jpg': String(entry.id) } : {});
     expect([failed['a.jpg'], result.error, result.unknownNames]).toEqual([reason, error, unknown]);
     expect(entry.place).toBe(place);
+  });
+
+  test('a batch that the page saves for long is submitted afterwards', async () => {
+    const id = add('a.jpg');
+    const onStep = (_: string, message: string) => {
+      if (!message.endsWith('Looking for submit button…')) return;
+      void page.evaluate(`{
+        const button = document.querySelector('[data-t="submit-moderation-button"]');
+        const next = Object.assign(button.cloneNode(true), { onclick: button.onclick });
+        button.disabled = true;
+        fetch('/en/uploads/releases').then(() => button.replaceWith(next));
+      }`);
+    };
+    expect(await submit(['a.jpg'], {}, { onStep })).toMatchObject({ submitted: { 'a.jpg': id }, failed: {} });
   });
 
   test.each([

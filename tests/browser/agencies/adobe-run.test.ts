@@ -63,8 +63,12 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   await described('bare.jpg', { keywords: [] });
   adobe.state.delays.listing = Infinity;
   adobe.state.delays.flags = 2;
+  adobe.state.plays.renewsSilently = true;
 
-  const { summary, said } = await run();
+  const { summary, said } = await run(
+    {},
+    (line) => line.startsWith('Sent 1: 1 in review') && adobe.endSession(),
+  );
   const counts = { totalFiles: 8, uploaded: 7, submitted: 7, limited: 0, failed: 0 };
   expect(summary).toEqual({ ...counts, skipped: 1, incomplete: 1 });
   expect(said).toContain('Grouped into 5 batch(es): none(3), editorial(1), illustration(1), ai(1), ai(1)');
@@ -242,6 +246,11 @@ const FAULTS: Record<string, Fault> = {
     review: BOTH,
     says: '2 in review, 0 declined',
   },
+  'lists that never catch up': {
+    play: () => Object.assign(adobe.state.delays, { copy: Infinity, review: Infinity }),
+    review: BOTH,
+    says: '2 in review, 0 declined',
+  },
   'a file left pending': { play: plays({ declined: ['b.jpg'] }), ...onlyA, says: 'without saying why' },
   'files still pending while the review list cannot be read': {
     play: () => [plays({ declined: 'all' })(), strikes('GET /en/uploads/review', { reply: json({}, 500) })()],
@@ -305,9 +314,7 @@ const FAULTS: Record<string, Fault> = {
   'a sign-in wall at every submit': {
     play: strikes(SUBMIT, { reply: page('Sign in') }),
     review: [],
-    deleted: BOTH,
-    failed: BOTH,
-    says: 'Tiles still on portal after retry (Adobe submit returned HTTP 200 with a body carrying no id lists: a web page)',
+    says: '2 file(s) still on the uploads page after the retry',
   },
   'a CSV job that never ends': {
     play: () => [plays({ csvNeverDone: true })(), Object.assign(adobe.state.delays, { completion: 6 })],

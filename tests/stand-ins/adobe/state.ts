@@ -89,6 +89,8 @@ interface Plays {
   figuresMissing?: boolean;
   /** The dashboard shows the lifetime figures from the start. */
   opensOnLifetime?: boolean;
+  /** It loads anew for them. */
+  reloadsForLifetime?: boolean;
 }
 
 export function newAdobeState() {

@@ -48,6 +48,9 @@ const ADOBE_CAUSE_MAP: Record<number, string> = {
   40: 'Non-compliant Image',
 };
 
+export const buildHistoryUrl = (id: string) =>
+  `${PORTAL_URLS.portal}/en/content/${encodeURIComponent(id)}/history`;
+
 /** In the order of the ids. The page must stand on the portal. */
 export function fetchAdobeContentHistories(
   page: Page,
@@ -55,10 +58,9 @@ export function fetchAdobeContentHistories(
   concurrency: number,
 ): Promise<LookupAnswer[]> {
   const headers = { 'X-Requested-With': 'XMLHttpRequest', Accept: 'application/json' };
-  const urlOf = (id: string) => `${PORTAL_URLS.portal}/en/content/${encodeURIComponent(id)}/history`;
   return lookUpEach(
     page,
-    ids.map((id) => ({ url: urlOf(id), headers })),
+    ids.map((id) => ({ url: buildHistoryUrl(id), headers })),
     { concurrency },
   );
 }

@@ -34,6 +34,8 @@ const LEFT_THE_LIST =
 export interface ChunkLedger {
   /** The names that a file of the user's bears as well. */
   shared: ReadonlySet<string>;
+  /** The names that were sent for moderation. */
+  sent: ReadonlySet<string>;
   onListed(ids: ReadonlyMap<string, string>): void;
   onShared(names: readonly string[]): void;
   onSending(ids: ReadonlyMap<string, string | undefined>): void;
@@ -60,7 +62,6 @@ export function openLedger(
   const refused = new Set<string>();
   const shared = new Set<string>();
   const openSends = new Map<string, OpenSend>();
-  /** Those for which Submit was pressed. */
   const sent = new Set<string>();
 
   /** From now on the user may submit the files himself, and the run may end before it knows. */
@@ -182,6 +183,7 @@ export function openLedger(
 
   return {
     shared,
+    sent,
     onListed,
     onShared,
     onSending,

@@ -37,7 +37,7 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
   for (const [place, planned] of plan.entries()) {
     if (run.signal.aborted) return 'stopped';
     if (place > 0) {
-      await returnToUploads(run.session);
+      await returnToUploads(run.session, run.onStep);
       // The next check forgets names that are overdue, and the user may have submitted these himself.
       await noteUnseenDeliveries(run);
     }

@@ -13,6 +13,7 @@ import {
   emitStage,
   emptySummary,
 } from '../../core/run-voice';
+import { ADOBE_LOGIN_ERRORS } from '../portal/session/login';
 import { adobeCloseBrowser, adobeOpenBrowser } from '../portal/session/portal-browser';
 import { runChunks } from './chunk-loop';
 import { type AdobeRun, log, logError } from './context';
@@ -30,7 +31,9 @@ export const runAdobePipeline: TrackedRun = async (options, emit, signal) => {
     // A stop closes the browser, and whatever step was under way throws.
     if (signal.aborted) return log(`Stopped: ${errorText(error)}`);
     logError(`Pipeline error: ${errorText(error)}`);
-    throw error;
+    throw errorText(error).includes('net::ERR_')
+      ? new Error(ADOBE_LOGIN_ERRORS.portalDidNotOpen, { cause: error })
+      : error;
   }
 };
 

@@ -22,7 +22,7 @@ interface Submit {
 export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<BatchSubmitResult> {
   const { session, dryRun, signal, emit, onStep } = run;
   const { chunk, batch, readiness } = submit;
-  const { shared, onListed, onShared, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
+  const { shared, sent, onListed, onShared, onSending, onSubmitted, onFailed, onRefused } = submit.ledger;
   const onPage = (described: BatchInfo, tellFailed = onFailed) =>
     submitOnPage({
       page: session.page,
@@ -38,6 +38,7 @@ export async function adobeSubmitBatch(run: AdobeRun, submit: Submit): Promise<B
       onFailed: tellFailed,
       cleanChecked: chunk.cleanNames,
       sentAgain: chunk.sentAgain,
+      sentBefore: sent,
       acceptedIds: acceptedIds('adobe'),
     });
   // The save of the request path is a real write, and has no rehearsal.

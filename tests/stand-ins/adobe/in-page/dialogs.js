@@ -1,6 +1,6 @@
 /* The uploads page: browsing for files, the CSV, deleting, and the way from Submit to the review page. */
-import { addTile, footer, readyFiles, removeTiles, selected } from './selection.js';
-import { ask, context, control, find, make, plays } from './shared.js';
+import { addTile, deleteButton, readyFiles, removeTiles, selected } from './selection.js';
+import { ask, context, control, drawn, find, make, plays } from './shared.js';
 
 const CSV_HEADER = 'Filename,Title,Keywords,Category,Releases';
 const identities = (files) => files.map(({ id, uuid }) => ({ id, uuid }));
@@ -9,6 +9,22 @@ const closeDialog = () => find('.modal__content')?.remove();
 function openDialog(html) {
   closeDialog();
   return document.body.appendChild(make(`<div class="modal__content" role="dialog">${html}</div>`));
+}
+
+async function openDialogLate(html) {
+  closeDialog();
+  await drawn();
+  return openDialog(html);
+}
+
+/** Its pictures come after its words. */
+async function openQuestion(html) {
+  const dialog = await openDialogLate(`<h2>Verify you are a human</h2>${html}`);
+  const places = [...dialog.querySelectorAll('img')].map((picture) => [picture.parentElement, picture]);
+  for (const [, picture] of places) picture.remove();
+  await drawn();
+  for (const [place, picture] of places) place.append(picture);
+  return dialog;
 }
 
 function endSessionAtClick(event) {
@@ -72,21 +88,23 @@ control('edit-menu-upload-csv').onclick = () => {
   };
 };
 
-control('asset-sidebar-delete-asset-button', footer).onclick = () => {
-  openDialog('<button data-t="delete-all-assets-confirmation-CTA">Confirm and delete</button>').onclick =
-    async () => {
-      const filters = { limit: 100, page: 1, sortBy: 'create_desc', status: 'new' };
-      const { successIds = [] } = await ask('DELETE', '/en/content/', {
-        contentIds: identities(selected),
-        filters,
-      });
-      closeDialog();
-      removeTiles(successIds);
-    };
+deleteButton.onclick = async () => {
+  const dialog = await openDialogLate(
+    '<button data-t="delete-all-assets-confirmation-CTA">Confirm and delete</button>',
+  );
+  dialog.onclick = async () => {
+    const filters = { limit: 100, page: 1, sortBy: 'create_desc', status: 'new' };
+    const { successIds = [] } = await ask('DELETE', '/en/content/', {
+      contentIds: identities(selected),
+      filters,
+    });
+    closeDialog();
+    removeTiles(successIds);
+  };
 };
 
-function askForTerms() {
-  const dialog = openDialog(`
+async function askForTerms() {
+  const dialog = await openDialogLate(`
     <label><input type="checkbox" id="tc-reviewed-guidelines"> I have reviewed the guidelines</label>
     <label><input type="checkbox" id="tc-understand-guidelines"> I understand them</label>
     <button data-t="continue-moderation-button" disabled>Continue</button>`);
@@ -99,12 +117,11 @@ async function checkHuman() {
   showQuestion(await ask('GET', '/en/captcha/objectIdentification'));
 }
 
-function showQuestion({ kind, pictures }) {
+async function showQuestion({ kind, pictures }) {
   if (!kind) return offerSending();
-  const heading = '<h2>Verify you are a human</h2>';
   const answer = async (body) => showQuestion(await ask('POST', '/en/captcha/answer', body));
   if (kind === 'caption') {
-    openDialog(`${heading}<p>Describe this picture</p><img src="${pictures[0]}"><textarea></textarea>
+    await openQuestion(`<p>Describe this picture</p><img src="${pictures[0]}"><textarea></textarea>
       <button data-t="captcha-caption-continue">Continue</button>`);
     // Like a framework, the page knows only of what an event has told it.
     let caption = '';
@@ -116,7 +133,7 @@ function showQuestion({ kind, pictures }) {
   const html = pictures.map(
     (src) => `<span class="${kindOfCell}" style="display: inline-block"><img src="${src}"></span>`,
   );
-  const dialog = openDialog(`${heading}<p>Select all images containing a circle</p>${html.join('')}
+  const dialog = await openQuestion(`<p>Select all images containing a circle</p>${html.join('')}
     <button data-t="send-moderation-button">Verify</button>`);
   const cells = [...dialog.querySelectorAll('span')];
   const isChosen = (cell) => cell.ariaSelected === 'true';
@@ -125,9 +142,13 @@ function showQuestion({ kind, pictures }) {
     answer({ positions: cells.flatMap((cell, at) => (isChosen(cell) ? [at] : [])) });
 }
 
-function offerSending() {
-  const dialog = openDialog('<button data-t="send-moderation-button">Send for moderation</button>');
-  control('send-moderation-button').onclick = async () => {
+async function offerSending() {
+  const dialog = await openDialogLate(
+    '<button data-t="send-moderation-button" disabled>Send for moderation</button>',
+  );
+  const send = control('send-moderation-button');
+  drawn().then(() => send.removeAttribute('disabled'));
+  send.onclick = async () => {
     const body = { contentIdentifiers: identities(readyFiles()), isResubmitting: false };
     const { successIds, message = 'Something went wrong.' } = await ask(
       'POST',

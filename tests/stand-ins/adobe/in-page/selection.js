@@ -1,5 +1,5 @@
 /* The uploads page: its tiles, and the side bar whose controls apply to the selected ones. */
-import { ask, context, control, find, make, makeTile, plays } from './shared.js';
+import { ask, context, control, drawn, find, make, makeTile, plays } from './shared.js';
 
 const VIDEO = 4;
 const tiles = new Map();
@@ -80,6 +80,7 @@ noReleases.onclick = () => {
 export const footer = make(`<div data-t="asset-sidebar-footer"><div class="text-sregular"></div>
   Actions: <button data-t="refresh-auto-category">Refresh auto-category</button>
   <button data-t="asset-sidebar-delete-asset-button">Delete</button> <button data-t="save-work">Save work</button></div>`);
+export const deleteButton = control('asset-sidebar-delete-asset-button', footer);
 control('save-work', footer).onclick = () => {
   const records = selected.map(({ uuid, countryId, ...file }) => ({
     ...file,
@@ -107,6 +108,8 @@ function showSelection() {
     footer,
   ];
   find('aside').replaceChildren(...(selected.length > 0 ? parts.filter(Boolean) : []));
+  deleteButton.remove();
+  drawn().then(() => footer.append(deleteButton));
 
   for (const [file, tile] of tiles)
     tile.firstElementChild.setAttribute('aria-selected', selected.includes(file));

@@ -9,6 +9,9 @@ export const { plays } = context;
 export const find = (selector) => document.querySelector(selector);
 export const control = (name, within = document) => within.querySelector(`[data-t="${name}"]`);
 
+/** What the portal draws a moment after the click. */
+export const drawn = () => new Promise((resolve) => setTimeout(resolve, 300));
+
 export function make(html) {
   const template = document.createElement('template');
   template.innerHTML = html;

@@ -29,7 +29,7 @@ import {
 type Ids = ReadonlyMap<string, string>;
 
 /** `ids` are those read after saving: an id from a listing may be a namesake's. Leaves the uploads page open. */
-export async function confirmSent(chunk: Chunk, names: string[], ids: Ids) {
+export async function confirmSent(chunk: Chunk, names: string[], ids: Ids, isRetried = false): Promise<void> {
   chunk.log(`── sent for moderation (${names.length} file(s)) ──`);
   for (const name of names) chunk.log(`  sent ${name} -> ${ids.get(name) ?? '(no upload-step id)'}`);
   const { targets, idless } = buildPageConfirmTargets(names, ids);
@@ -52,15 +52,16 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: Ids) {
   await chunk.reportSubmitted(verified, ids);
   chunk.leaveUnknown(unknown, 'gone from uploads but not listed in review');
   if (leftovers.length === 0) return;
+  // Adobe's lists may only be slow.
+  if (isRetried) return chunk.leaveUnknown(leftovers, 'still on the uploads page after the retry');
 
   chunk.log(`${leftovers.length} tiles still on portal — retrying once`);
   chunk.step('submit', `Retrying ${leftovers.length} stuck tiles…`);
-  const retried = (await retryLeftoverTiles(chunk, leftovers, ids)) ?? endUnread(chunk, leftovers);
-  await chunk.reportSubmitted(retried.verified, ids);
-  await chunk.giveUp(retried.leftovers, 'Tiles still on portal after retry');
+  await retryLeftoverTiles(chunk, leftovers, ids);
+  await confirmSent(chunk, leftovers, ids, true);
 }
 
-/** For the names that the chunk never accounted for. None of them was sent for moderation. */
+/** For the names that the chunk never accounted for. The page has sent none of them. */
 export async function reconcile(chunk: Chunk): Promise<void> {
   const names = [...chunk.outstanding];
   chunk.log(`${names.length} files unaccounted for — reconciling`);
@@ -96,33 +97,23 @@ async function postVerifySubmission(
   };
 }
 
-/** Goes by absence from the uploads page alone. Null when that could not be read. */
-async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Promise<PostVerifyResult | null> {
+async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Promise<void> {
   const { page, batch, signal, emit } = chunk;
   const label = `retry(${names.length})`;
   const step: StepReporter = (key, message) => chunk.onStep?.(key, `${label}: ${message}`);
-  const stuck = (why: string) => {
-    log(`${label}: ${why}`);
-    return { verified: [], leftovers: names };
-  };
 
   throwIfStopped(signal);
   step('upload-csv', 'Uploading retry CSV…');
   await applyCsv(page, batch.csvOf(new Set(names)), 'retry', signal);
-  const uploads = await readPageUploads(page);
-  if (!uploads) return null;
-  const tiles = tilesOf(names, uploads, ids);
-  if (tiles.length === 0) {
-    log(`${label}: No tiles found on retry — all gone`);
-    return { verified: names, leftovers: [] };
-  }
+  const tiles = tilesOf(names, (await readPageUploads(page)) ?? [], ids);
+  if (tiles.length === 0) return log(`${label}: No tiles found on retry`);
 
   step('select-all', `Selecting ${tiles.length} tiles…`);
   const selected = await selectTilesByContext(
     page,
     tiles.map(({ id }) => id),
   );
-  if (selected.size === 0) return stuck('Could not select any tiles on retry');
+  if (selected.size === 0) return log(`${label}: Could not select any tiles on retry`);
   await setContentOptions(page, batch, (option) => step('set-release', OPTION_STEPS[option]));
   step('save', 'Saving…');
   await saveWork(page, signal);
@@ -130,15 +121,14 @@ async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Prom
   if (!ok) {
     log(`${label}: content-type verification FAILED on retry — ${reason}`);
     step('find-submit', `Content type not verified (${reason}) — stopping run`);
-    await chunk.giveUp(names, 'Content type not verified on retry');
+    chunk.leaveUnknown(names, 'whose content type was not verified on retry');
     throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
   }
 
   step('find-submit', 'Looking for submit button…');
   const button = await findSubmitButton(page);
-  if (!button) return stuck('Submit button not found on retry');
+  if (!button) return log(`${label}: Submit button not found on retry`);
   await sendForModeration(page, button, { step, signal, emit });
-  return postVerifySubmission(page, names, chunk, ids);
 }
 
 /** A file that was sent is known by its id: the retry must not send a second copy, or the user's own upload. */

@@ -20,6 +20,8 @@ export interface PageSubmitOptions extends BatchReporters, DeletionGate {
   page: Page;
   batch: BatchInfo;
   signal?: AbortSignal;
+  /** The names that were sent for moderation by request. */
+  sentBefore?: ReadonlySet<string>;
   /** The run's events, by which a human check reaches the user. */
   emit?: Emit;
 }
@@ -39,6 +41,7 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
   const result = emptyBatchResult();
   const outstanding = new Set(batch.filenames);
   const ledger = createOwnTileLedger();
+  const sent = new Set(given.sentBefore);
   const step: StepReporter = (key, message) => onStep?.(key, `${label}: ${message}`);
   const decide = (names: readonly string[]) => {
     for (const name of names) outstanding.delete(name);
@@ -46,10 +49,12 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
 
   /** A failure here must not hide the reason for it. */
   async function removeTiles(names: readonly string[]): Promise<void> {
+    // Adobe goes on listing a file for a while after it has taken it into review.
+    const unsent = names.filter((name) => !sent.has(name));
     try {
       const remove = (targets: Parameters<typeof cleanupFailedTiles>[1]) =>
         cleanupFailedTiles(page, targets, options);
-      markSettled(result, await removeOwnTiles(names, ledger, remove, options));
+      markSettled(result, await removeOwnTiles(unsent, ledger, remove, options));
     } catch (error) {
       log(`${label}: Cleanup after error failed: ${errorText(error)}`);
     }
@@ -60,8 +65,8 @@ export function startChunk({ dryRun = true, ...given }: PageSubmitOptions) {
     label,
     result,
     outstanding,
-    /** The names for which Submit was pressed. */
-    sent: new Set<string>(),
+    /** The names that were sent for moderation, by whichever way. */
+    sent,
     ledger,
     step,
     removeTiles,

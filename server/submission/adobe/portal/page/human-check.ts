@@ -7,13 +7,15 @@ import type { DomParent } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import { registerCaptchaResolver, unregisterCaptchaResolver } from '../../../core/human-check';
 import type { Emit } from '../../../core/run-voice';
-import { isGone, pause, throwIfStopped } from './uploads-page';
+import { isGone, pause, throwIfStopped, waitForElement } from './uploads-page';
 
 declare const document: DomParent;
 declare const HTMLTextAreaElement: { prototype: object };
 
 const MAX_CHALLENGES = 3;
 const WINDOW_LOOK_MS = 3000;
+const DIALOG_WAIT_MS = 15_000;
+const PICTURES = { everyMs: 500, timeoutMs: 10_000 };
 /** For a caller without an event stream, whose user can answer only in Chrome's window, if there is one. */
 const UNSEEN_WAIT_MS = 300_000;
 
@@ -23,6 +25,11 @@ const VERIFY = {
 };
 
 const log = (line: string) => debugLog('adobe-captcha', line);
+
+/** After Submit the portal may draw each dialog late. The last one has one of these buttons, too. */
+export async function waitForDialog(page: Page, signal?: AbortSignal, ...others: string[]): Promise<void> {
+  await waitForElement(page, [...Object.values(VERIFY), ...others].join(), DIALOG_WAIT_MS, signal);
+}
 
 /** False when no challenge was shown, true once all are passed. Throws "Aborted" at a stop. */
 export async function waitForCaptchaSolved(
@@ -37,7 +44,7 @@ export async function waitForCaptchaSolved(
     report(message);
   };
   for (let passed = 0; passed < MAX_CHALLENGES; passed++) {
-    let challenge = await detectCaptchaType(page);
+    let challenge = await detectCaptchaType(page, signal);
     if (!challenge) return passed > 0;
     tell(`CAPTCHA detected (${challenge.captchaType})`);
     while (challenge) {
@@ -48,18 +55,21 @@ export async function waitForCaptchaSolved(
       const answer = await answering;
       if (answer === 'gone' || (await applyManualSolution(page, answer))) break;
       // The portal may have changed the pictures.
-      challenge = await detectCaptchaType(page);
+      challenge = await detectCaptchaType(page, signal);
     }
     // A caption may follow the pictures.
     await pause(2000, signal);
+    await waitForDialog(page, signal);
   }
   tell('All CAPTCHAs solved — continuing…');
   return true;
 }
 
 /** Null also for a dialog of a kind that we do not know. */
-async function detectCaptchaType(page: Page): Promise<CaptchaChallenge | null> {
-  return (await page.evaluate(isDialogShownInPage)) ? page.evaluate(readChallengeInPage) : null;
+async function detectCaptchaType(page: Page, signal?: AbortSignal): Promise<CaptchaChallenge | null> {
+  if (!(await page.evaluate(isDialogShownInPage))) return null;
+  const read = await pollUntil(() => page.evaluate(readChallengeInPage), { ...PICTURES, signal });
+  return read.outcome === 'done' ? read.value : null;
 }
 
 /** "gone": the user has answered in Chrome's own window. */

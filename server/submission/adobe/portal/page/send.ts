@@ -5,7 +5,7 @@ import type { DomElement, DomParent } from '../../../browser/page-dom';
 import { jsClickHandle } from '../../../browser/page-steps';
 import type { Emit } from '../../../core/run-voice';
 import type { StepReporter } from '../batch-result';
-import { waitForCaptchaSolved } from './human-check';
+import { waitForCaptchaSolved, waitForDialog } from './human-check';
 import { clickIfExists, log, pause, SEL, throwIfStopped, waitForElement } from './uploads-page';
 
 declare const document: DomParent;
@@ -14,11 +14,7 @@ const SEND_WAIT_MS = 15_000;
 
 export async function findSubmitButton(page: Page): Promise<ElementHandle | null> {
   const found = await page.evaluateHandle(() => {
-    // The page also holds forms that are merely hidden, with buttons of the same words.
-    const shown = { visibilityProperty: true, opacityProperty: true };
-    const buttons = [...document.querySelectorAll('button, a[role="button"]')].filter((button) =>
-      button.checkVisibility(shown),
-    );
+    const buttons = [...document.querySelectorAll('button, a[role="button"]')];
     const fallbacks = [
       'button[data-testid*="submit"]',
       'button.submit-button',
@@ -54,6 +50,7 @@ async function handleTermsDialog(page: Page, signal?: AbortSignal): Promise<void
   await pause(1000, signal);
   await clickIfExists(page, SEL.continueModeration, 'Continue');
   await pause(3000, signal);
+  await waitForDialog(page, signal);
 }
 
 export async function sendForModeration(
@@ -66,12 +63,13 @@ export async function sendForModeration(
   await jsClickHandle(page, submitButton);
   await pause(3000, signal);
   step('submit', 'Handling T&C…');
+  await waitForDialog(page, signal, SEL.tcUnderstand);
   await handleTermsDialog(page, signal);
   step('captcha', 'Checking CAPTCHA…');
   if (await waitForCaptchaSolved(page, (line) => step('captcha', line), signal, emit)) log('CAPTCHA solved');
 
   step('submit', 'Sending…');
-  const send = await waitForElement(page, SEL.sendModeration, SEND_WAIT_MS, signal);
+  const send = await waitForElement(page, `${SEL.sendModeration}:not(:disabled)`, SEND_WAIT_MS, signal);
   throwIfStopped(signal);
   if (!send) return log('Send button not found — may have submitted directly');
   const moved = page.waitForNavigation({ waitUntil: 'networkidle2', timeout: SEND_WAIT_MS }).catch(() => {});

@@ -26,6 +26,7 @@ import { applyCsv, openUploadsPage, pause, readPageUploads, saveWork, throwIfSto
 
 const CSV_ATTEMPTS = 3;
 const CSV_RETRY_MS = 60_000;
+const MAX_SAVING_SECONDS = 30;
 const NONE_LISTED_MESSAGE = 'No images found on portal after retries: look under "Upload issues" there';
 
 /** Reports files as they are decided, and never throws. A dry run, the default, stops before Submit. */
@@ -48,9 +49,7 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
     result.error = signal?.aborted ? ABORTED_ERROR : errorText(error);
     chunk.log(`Error — ${result.error}`);
     const isUnforeseen = !signal?.aborted && !(error instanceof ChunkEnd);
-    // The tile of a file that Adobe has taken stays for a while, and a removed file would be sent again.
-    const unsent = [...outstanding].filter((name) => !chunk.sent.has(name));
-    if (isUnforeseen && !chunk.dryRun) await chunk.removeTiles(unsent);
+    if (isUnforeseen && !chunk.dryRun) await chunk.removeTiles([...outstanding]);
   }
   return result;
 }
@@ -85,7 +84,9 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   throwIfStopped(signal);
   const { own: group, surplus } = tellCopies(candidates, chunk.sentAgain);
   chunk.ledger.recordTiles(group);
-  await removeSurplusDuplicates(page, surplus, chunk);
+  // Of a file that a request has sent, any copy may be the one in review.
+  const unsent = surplus.filter(({ originalName }) => !chunk.sent.has(originalName));
+  await removeSurplusDuplicates(page, unsent, chunk);
   const names = group.map(({ originalName }) => originalName);
   chunk.onListed?.(new Map(group.map(({ originalName, id }) => [originalName, id])));
   chunk.log(`${group.length} of ${chunk.outstanding.size} remaining matched`);
@@ -123,7 +124,7 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
     throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
   }
   step('find-submit', 'Looking for submit button…');
-  const button = await findSubmitButton(page);
+  let button = await findSubmitButton(page);
   if (!button) return fail('Submit button not found');
 
   if (chunk.dryRun) {
@@ -133,10 +134,15 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
     await safeReload(page, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
     return true;
   }
-  if (await isSubmitDisabled(button)) {
-    step('find-submit', 'Submit button disabled — cleaning up this batch');
-    await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
-    throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
+  for (let seconds = 0; await isSubmitDisabled(button); seconds++) {
+    if (seconds === MAX_SAVING_SECONDS) {
+      step('find-submit', 'Submit button disabled — cleaning up this batch');
+      await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
+      throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
+    }
+    await pause(1000, signal);
+    // The page may draw another one once it has saved.
+    button = (await findSubmitButton(page)) ?? button;
   }
   throwIfStopped(signal);
   chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));

@@ -8,13 +8,14 @@ import { pressHandle } from '../../../browser/page-steps';
 import type { CleanupTarget, DeletionGate, PageUpload, StepReporter } from '../batch-result';
 import { planSurplusTiles } from '../own-tiles';
 import { ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
-import { log, readPageUploads } from './uploads-page';
+import { log, readPageUploads, waitForElement } from './uploads-page';
 
 declare const document: DomParent;
 declare const MouseEvent: new (type: string, init: { bubbles: boolean; ctrlKey: boolean }) => unknown;
 
 const DELETE_BUTTON = 'button[data-t="asset-sidebar-delete-asset-button"]';
 const CONFIRM_DELETE_BUTTON = 'button[data-t="delete-all-assets-confirmation-CTA"]';
+const DRAWN_MS = 5000;
 
 /** Replaces the selection, and gives the ids that it clicked: a tile that is not drawn cannot be. */
 export async function selectTilesByContext(page: Page, targetIds: Iterable<string>): Promise<Set<string>> {
@@ -27,7 +28,7 @@ export async function selectTilesByContext(page: Page, targetIds: Iterable<strin
 /** Whether the confirmation was pressed. Never throws. */
 async function deleteSelectedTiles(page: Page): Promise<boolean> {
   const press = async (selector: string, waitMs: number, whenMissing: string) => {
-    const button = await page.$(selector);
+    const button = await waitForElement(page, selector, DRAWN_MS);
     if (!button) {
       log(whenMissing);
       return false;

@@ -1,11 +1,10 @@
 /* The browser of a run, which holds the profile's lock from before the opening until after the closing. */
-import { errorText } from '../../../../lib/error-text';
 import { isOutage } from '../../../browser/page-steps';
 import { openSession, type PortalSession, windowClosed } from '../../../browser/session';
 import type { StepReporter } from '../batch-result';
 import { log, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
-import { ADOBE_LOGIN_ERRORS, ensureAdobeLoggedIn } from './login';
+import { ensureAdobeLoggedIn } from './login';
 import { checkAdobeSession, isAtSignIn } from './session-check';
 
 const portalAway = (uploaded: 'Nothing' | 'Nothing more') =>
@@ -35,40 +34,42 @@ export async function adobeOpenBrowser({
     return session;
   } catch (error) {
     await session.close();
-    throw errorText(error).includes('net::ERR_')
-      ? new Error(ADOBE_LOGIN_ERRORS.portalDidNotOpen, { cause: error })
-      : error;
+    throw error;
   }
 }
 
-/** Leaves the page on the uploads. Throws what the user is to read. */
-export async function signInForUploads(session: PortalSession, onStep?: StepReporter): Promise<void> {
+/** Leaves the page on the uploads. Throws what the user is to read. Once the run is `underWay`, no window is opened. */
+export async function signInForUploads(
+  session: PortalSession,
+  onStep?: StepReporter,
+  underWay = false,
+): Promise<void> {
   onStep?.('navigate', 'Navigating to uploads page…');
   const login = await ensureAdobeLoggedIn(session, {
     targetUrl: PORTAL_URLS.uploads,
+    allowVisible: !underWay,
     // Who has nobody to tell of the wait is answered at once.
     onNoLine: onStep && ((text) => onStep('navigate', text)),
     onModeSwitch: () => onStep?.('navigate', 'Login required — opening visible browser…'),
   });
-  if (!login.ok) throw new Error(login.error);
+  if (!login.ok)
+    throw new Error(underWay && session.gone.aborted ? windowClosed(session.agency) : login.error);
   await openUploadsPage(session.page);
-  if (!login.confirmed && (await isOutage(session.page))) throw portalAway('Nothing');
+  if (!login.confirmed && (await isOutage(session.page)))
+    throw portalAway(underWay ? 'Nothing more' : 'Nothing');
 }
 
 /**
  * Between two chunks. Throws what the user is to read when the window, the session or the portal is gone: SFTP needs
  * none of them, and would fill the portal with files that nothing submits and whose names the next run refuses.
  */
-export async function returnToUploads({ agency, page, gone }: PortalSession): Promise<void> {
+export async function returnToUploads(session: PortalSession, onStep: StepReporter): Promise<void> {
+  const { agency, page, gone } = session;
   if (gone.aborted) throw new Error(windowClosed(agency));
   // A chunk that ended early has left the page where it stood.
-  if (page.url() !== PORTAL_URLS.uploads) await openUploadsPage(page);
-  const { verdict } = await checkAdobeSession(page, PORTAL_URLS.portal);
-  if (verdict === 'signed-out') throw new Error(ADOBE_LOGIN_ERRORS.signInNeeded);
-  if (verdict !== 'unconfirmed') return;
-  // The page may be older than the outage.
-  await openUploadsPage(page);
-  if (await isOutage(page)) throw portalAway('Nothing more');
+  const isThere = page.url() === PORTAL_URLS.uploads;
+  if (isThere && (await checkAdobeSession(page, PORTAL_URLS.portal)).verdict === 'signed-in') return;
+  await signInForUploads(session, onStep, true);
 }
 
 /** Never throws. A signed-out browser's cookies are not saved: the release list is read on the saved ones. */

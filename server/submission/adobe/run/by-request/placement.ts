@@ -11,6 +11,7 @@ import { makeAdobeReviewPageReader, readAdobeUploadsForBatch } from '../../porta
 import { describeAdobeReadFailure } from '../../portal/requests/request';
 import type { IdentifiedFile } from '../../portal/requests/save-payload';
 import { describeSameNameOtherIds, type ReviewTarget } from '../../portal/review-match';
+import { buildHistoryUrl, classifyAdobeHistory } from '../../readers/content-history';
 import type { AdobeFlowReport } from './report';
 
 /** The review list fills in late, and the pending list keeps showing what was accepted: one look proves nothing. */
@@ -25,7 +26,7 @@ export interface FlowContext {
 }
 
 export async function placeSentFiles(flow: FlowContext, sent: readonly IdentifiedFile[]): Promise<void> {
-  const { report, note, signal } = flow;
+  const { exec, report, note, signal } = flow;
   const { targets, collided } = buildApiConfirmTargets(sent);
   const deadline = Date.now() + PLACING_MS;
   let seen = await look(flow, targets);
@@ -52,7 +53,15 @@ export async function placeSentFiles(flow: FlowContext, sent: readonly Identifie
   // Without the review list a pending entry may be the copy of an accepted file, and what is declined gets deleted.
   const mayDecline = pending?.kind === 'ok' && !review.hasUnreadablePage;
   const entries = mayDecline ? readAdobeListEntries(pending.body) : null;
-  const settled = reconcileUnconfirmed(review.unconfirmed, entries);
+  // Both lists may lag for longer still, but not a file's own history.
+  for (const { name, id } of entries ? review.unconfirmed : []) {
+    const answer = await exec.get(buildHistoryUrl(id));
+    if (answer.kind !== 'ok') break;
+    const history = classifyAdobeHistory({ ...answer.response, redirected: false, finalUrl: '' });
+    if (history.kind === 'inReview') report.confirmed.set(name, id);
+  }
+  const open = review.unconfirmed.filter(({ name }) => !report.confirmed.has(name));
+  const settled = reconcileUnconfirmed(open, signal?.aborted ? null : entries);
   describeSameNameOtherIds(review.unconfirmed, settled.sameNameOtherIds).forEach(note);
   report.rejectedSilently = settled.rejectedSilently;
   report.unconfirmed = [...settled.unconfirmed, ...collided.map(({ name }) => name)];

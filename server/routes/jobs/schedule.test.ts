@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
-import { addScheduleRow, runs, taskStates, withScriptedRuns } from '../../../tests/scripted-runs';
+import { addScheduleRow, runs, stepsOf, taskStates, withScriptedRuns } from '../../../tests/scripted-runs';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { createJob, getActiveJobs } from '../../services/job-coordinator';
+import { addTask } from '../../services/status-controller/queue/processing-queue';
 import { getDb } from '../../services/storage/database';
 import { scheduleRoutes } from './schedule';
 
@@ -63,6 +64,7 @@ it.each([
   ['all are cleared', { cleared: [a, b] }, true],
   ['one has been sent by then', { cleared: [a, b], sent: ['/w/a.jpg'] }, true],
   ['all have been sent by then', { cleared: [a, b], sent: ['/w/a.jpg', '/w/b.jpg'] }, false],
+  ['one was scheduled anew meanwhile', { cleared: [a, b], anew: ['/w/a.jpg'] }, true],
   ['one is left', { cleared: [a] }, false],
   ['it also sends another', { cleared: [a, b], others: ['c.jpg'] }, false],
 ])(
@@ -70,13 +72,15 @@ it.each([
   async (_, {
     cleared,
     sent = [],
+    anew = [],
     others = [],
-  }: { cleared: object[]; sent?: string[]; others?: string[] }, ends) => {
+  }: { cleared: object[]; sent?: string[]; anew?: string[]; others?: string[] }, ends) => {
     const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
     for (const { filePath } of [a, b]) addScheduleRow(filePath);
     createJob({ ...job, files: ['a.jpg', 'b.jpg', ...others], scheduleKeys: [a, b] });
     for (const path of sent)
       getDb().prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`).run(path);
+    await ask('POST', '/api/schedule', { filePaths: anew, agency: 'adobe', scheduledAt: '2037-03-07 09:00' });
     await ask('DELETE', '/api/schedule', { keys: cleared });
     expect(runs.active.get('adobe')?.askedToStop).toBe(ends);
   },
@@ -89,4 +93,18 @@ it('a job that still waits for its turn goes when its schedule is cleared', asyn
   createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
   await ask('DELETE', '/api/schedule', { keys: [a] });
   expect([taskStates(), getActiveJobs().length]).toEqual([['adobe running'], 1]);
+});
+
+it('another agency still gets the texts that a cleared schedule has waited for', async () => {
+  addTask({ type: 'ai', folder: '/w', files: ['a.jpg'] });
+  for (const agency of ['adobe', 'getty'] as const) {
+    addScheduleRow('/w/a.jpg', 'firing', agency);
+    const scheduleKeys = [{ filePath: '/w/a.jpg', agency }];
+    createJob({ intent: 'submit-only', agency, folder: '/w', files: ['a.jpg'], scheduleKeys });
+  }
+  await ask('DELETE', '/api/schedule', { keys: [a] });
+  expect(getActiveJobs().map(stepsOf)).toEqual([
+    ['ai running', 'adobe stopped'],
+    ['ai queued', 'getty pending'],
+  ]);
 });

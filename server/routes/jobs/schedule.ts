@@ -8,7 +8,7 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { systemTimeZone } from '../../lib/time-zone';
 import { jsonInTurns } from '../../lib/turns/in-turns';
-import { stopJobs, tick } from '../../services/job-coordinator';
+import { stopSubmissionsOf } from '../../services/job-coordinator';
 import { submittedAmong } from '../../services/schedule/already-submitted';
 import {
   createBulk,
@@ -88,8 +88,7 @@ scheduleRoutes.patch('/api/schedule', (ctx) => {
 scheduleRoutes.delete('/api/schedule', (ctx) => {
   const keys = parseScheduleKeys(bodyOf(ctx).keys);
   if (!keys) return missingKeys(ctx);
-  // A job that only waited has no run whose end would clear it away.
-  if (stopJobs(deleteByKeys(keys)) > 0) tick();
+  stopSubmissionsOf(deleteByKeys(keys));
   ctx.body = { success: true };
 });
 

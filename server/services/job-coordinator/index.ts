@@ -18,7 +18,7 @@ export {
 export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload, readLiveJobs } from './jobs-frame';
 export { tick, tickOnceThereIsRoom } from './pass';
-export { cancelAgencyQueuedSteps, cancelStepOfTask } from './queue-bridge/step-cancels';
+export { cancelAgencyQueuedSteps, cancelStepOfTask, stopSubmissionsOf } from './queue-bridge/step-cancels';
 export {
   discardInterruptedJobs,
   getInterruptedJobs,

@@ -100,7 +100,8 @@ export function deleteByKeys(keys: Keys): string[] {
   const rows = getDb().transaction(() =>
     keys.flatMap(({ filePath, agency }) => remove.all(filePath, agency)),
   )();
-  const fired = rows.filter((row) => row.status === 'firing' && row.job_id);
+  // Whatever their status: one that was scheduled anew since is still being sent, too.
+  const fired = rows.filter((row) => row.job_id);
   const sends = prepared<{ count: number }>(
     `SELECT sum(json_array_length(files)) AS count FROM job_steps WHERE job_id = ? AND type <> 'ai'`,
   );

@@ -516,6 +516,8 @@ test('a photo that was not at fault gets further tries, first alone and then wit
   await fail('a.jpg');
   await fail('b.jpg', 'connection');
   await fail('c.jpg', 'unknown', `c.jpg cannot be read: ${LEFT_IN_CLOUD_TEXT}`);
+  // For "a.jpg" the AI could not begin. What has failed with a photo is told as it fails.
+  expect(events.filter((type) => type === 'watch:error')).toHaveLength(1);
   const turns = [1, 2, 4, 8, 16, 32, 60, 60];
   for (const [at, minutes] of turns.entries()) {
     expect(triedIn(minutes - 0.1)).toEqual([]);

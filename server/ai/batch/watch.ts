@@ -203,12 +203,16 @@ function followJobs(watch: AiWatch): () => void {
       return;
     }
     if (event.intent !== 'auto-watch') return;
-    const isBlameless = !isPhotoAtFault(told?.stepId === event.stepId ? told : undefined);
+    const last = told?.stepId === event.stepId ? told : undefined;
+    const isBlameless = !isPhotoAtFault(last);
     const path = getStep(event.stepId)?.files[0];
     // A step may end before `createJobs` has returned, and `jobIds` knows its job only after that.
     setImmediate(() => {
       if (!watch.jobIds.delete(event.jobId) || !path || !isCurrent(watch) || event.status === 'stopped')
         return;
+      // The AI could not begin, and nothing else says why.
+      if (event.status === 'error' && !last)
+        tellAll(watch, { type: 'watch:error', ...about(path), error: event.error });
       attempt(`No second try for ${path}`, () => {
         if (event.status === 'error' && isBlameless) watch.secondTries.keep(path);
         else watch.secondTries.drop(path);

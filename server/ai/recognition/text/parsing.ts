@@ -67,12 +67,13 @@ export function parseLabeledLinesResponse(raw: string): ParsedReply {
 }
 
 function readLabelled(text: string): ParsedReply {
-  return {
-    // A title may also be a heading above it all.
-    title: lineOf(text, 'Subject') || lineOf(text, 'Title'),
+  const reply = {
+    title: lineOf(text, 'Subject'),
     description: lineOf(text, 'DESCRIPTION'),
     keywords: listOf(text),
   };
+  // "Title:" may also be a heading. Alone it says nothing.
+  return reply.title || isEmptyReply(reply) ? reply : { ...reply, title: lineOf(text, 'Title') };
 }
 
 /** A refusal or an answer in another form. Stored, it would erase the texts that the file has. */

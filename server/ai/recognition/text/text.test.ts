@@ -32,7 +32,7 @@ describe('labelled lines', () => {
     'Sure!\n**Subject:** Golden harbour\n**DESCRIPTION:** Boats.\n**KEYWORDS:** 1:sunset, 2:sea, 3:3d',
     '1. **Subject** (2 words): **Golden** harbour\n📝 _DESCRIPTION:_ [Boats.]\n3. KEYWORDS (all 3)：`sunset`、`sea`、`3d`',
     'The description and keywords:\nSubject: <about 12 words>\nKEYWORDS: 1:word, 2:word\nSubject: Golden harbour\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d.',
-    '**Subject**\n\nGolden harbour\n\n### Description\r\nBoats.\n\n**Keywords (all 3)**\n1. sunset\n2. sea\n3. 3d',
+    '# Title: Stock photo metadata\n\n**Subject**\n\nGolden harbour\n\n### Description\r\nBoats.\n\n**Keywords (all 3)**\n1. sunset\n2. sea\n3. 3d',
     '# Title: Golden harbour\nSubject:\nDESCRIPTION: Boats.\nKEYWORDS: sunset, sea, 3d',
     `Title: Stock photo metadata\n- **subject**: **Golden harbour** \n## Description: Boats.\n> keywords: sunset, sea, 3d, ${'x'.repeat(51)}\nmore`,
   ])('reads %j', (reply) => {

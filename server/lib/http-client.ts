@@ -125,7 +125,8 @@ function startExchange({ signal, timeoutMs }: HttpRequest): Exchange {
 
 async function follow(firstUrl: string, request: HttpRequest, exchange: Exchange) {
   let url = parseUrl(firstUrl);
-  let { method = 'GET', headers = {}, body } = request;
+  let { method = 'GET', body } = request;
+  let headers = withUserAgent(request.headers);
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const response = await send(url, { method, headers, body }, exchange);
     const location = response.headers.location;
@@ -219,6 +220,12 @@ function isSameSite(from: URL, to: URL): boolean {
 
 function becomesGet(status: number, method: string): boolean {
   return status === 303 ? method !== 'HEAD' : status < 303 && method === 'POST';
+}
+
+/** Some websites refuse a request that does not say who asks. Node's own `fetch` names itself so, too. */
+function withUserAgent(headers: Record<string, string> = {}): Record<string, string> {
+  const isNamed = Object.keys(headers).some((name) => name.toLowerCase() === 'user-agent');
+  return isNamed ? headers : { ...headers, 'user-agent': 'node' };
 }
 
 function withoutHeaders(headers: Record<string, string>, names: RegExp): Record<string, string> {

@@ -44,6 +44,9 @@ export interface PortalPlan<State> {
   routes: Record<string, (visit: PortalVisit, state: State) => PortalReply | Promise<PortalReply>>;
 }
 
+/** For requests that do not say who asks. Some websites refuse them, too. */
+const NAMELESS: PortalReply = { status: 403, body: 'Who are you?' };
+
 export async function startPortal<State>(plan: PortalPlan<State>) {
   const { key, cert } = await standInCertificate();
   const server = createServer({ key, cert }, (req, res) => {
@@ -105,7 +108,9 @@ export async function startPortal<State>(plan: PortalPlan<State>) {
     // The very object that the route gets, which may so let go of a large body.
     portal.journal.push(Object.assign(visit, { kind: 'request' as const }));
     const [name = '', route] = Object.entries(plan.routes).find(([known]) => fits(known, visit)) ?? [];
-    const reply = strike(portal.faults[name]) ?? (await route?.(visit, portal.state)) ?? { status: 404 };
+    const reply = visit.headers['user-agent']
+      ? (strike(portal.faults[name]) ?? (await route?.(visit, portal.state)) ?? { status: 404 })
+      : NAMELESS;
     if (reply === 'hang') return;
     if (reply === 'drop' || reply.isCut) req.socket.destroy();
     else res.writeHead(reply.status ?? 200, reply.headers).end(reply.body);

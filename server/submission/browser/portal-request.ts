@@ -154,7 +154,7 @@ export function assertAnswered(answer: PortalAnswer): PortalAnswer {
 
 /**
  * Without Chrome and without the profile's lock, on the cookies that were last saved. Sends no header but the
- * cookies and those given. Throws `HttpFailure` when no answer comes.
+ * cookies, those given, and a `User-Agent` in any case. Throws `HttpFailure` when no answer comes.
  */
 export async function requestFromServer(
   { profile, cookieDomain }: { profile: string; cookieDomain: string },

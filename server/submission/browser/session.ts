@@ -139,7 +139,7 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     const { browser, page } = live;
     // A crashed page never answers again, and every step would wait for it. A user has other tabs, and can load it anew.
     page.once('error', () => void (isGivenAway || closeBrowser(browser)));
-    page.on('dialog', (box) => isUsersTurn || isGivenAway || answerForRun(box, agency));
+    page.on('dialog', (box) => isUsersTurn || isGivenAway || answerForRun(box, agency, mode));
     if (signal) endWaitsOnStop(live.page, signal);
     refuseWhenOver();
     if (mode === 'headless' && flow === 'submit' && isTrackedAgency(agency))
@@ -206,12 +206,15 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
 
 /**
  * The page stands still until somebody answers, and a run goes on in the window in which its user has signed in. What
- * leaves a choice is for the flow, which knows what it wants.
+ * leaves a choice is for the flow, which knows what it wants, or for who sees the window.
  */
-function answerForRun(box: Dialog, agency: BrowserAgency): void {
+async function answerForRun(box: Dialog, agency: BrowserAgency, mode: LaunchMode): Promise<void> {
   getLogger(agency).info(`The page shows a box (${box.type()}): ${box.message()}`);
   // Refused where the flow has answered already.
-  if (['alert', 'beforeunload'].includes(box.type())) box.accept().catch(() => {});
+  if (['alert', 'beforeunload'].includes(box.type())) return box.accept().catch(() => {});
+  // By then all others who listen have had their turn.
+  await Promise.resolve();
+  if (mode === 'headless') await box.dismiss().catch(() => {});
 }
 
 /** Of runs only: other flows show earnings and logins. The page of Depositphotos holds the session's token. */

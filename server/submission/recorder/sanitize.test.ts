@@ -15,8 +15,14 @@ async function sanitize(given: Partial<SanitizeInput>) {
 
 test.each([
   ['<script a="x>y">let k = 1</SCRIPT ><style>p{}', '<script a="x>y"></SCRIPT ><style>'],
-  ["<input value = abc TYPE='Hidden'><input value=ok>", `<input value = "" TYPE='Hidden'><input value=ok>`],
-  ['<input id="j_UserName" value="jane">', '<input id="j_UserName" value="">'],
+  [
+    "<input value = abc TYPE='Hidden'><input type=radio value=ok>",
+    `<input value = "" TYPE='Hidden'><input type=radio value=ok>`,
+  ],
+  [
+    '<input type="text" id="secret" value="x"><input value="y">',
+    '<input type="text" id="secret" value=""><input value="">',
+  ],
   ['<!-- <input type=password value="x"> -->', '<!-- <input type=password value=""> -->'],
   ['<meta content="abc" name="X-XSRF">', '<meta content="" name="X-XSRF">'],
   [

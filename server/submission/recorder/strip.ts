@@ -25,7 +25,7 @@ export function stripJson(value: unknown, depth = 0): unknown {
   );
 }
 
-/** Empties scripts, styles, hidden fields, those of a sign-in and the tags that carry a CSRF token. */
+/** Empties scripts, styles, hidden fields, those to type in and the tags that carry a CSRF token. */
 export function stripHtml(html: string): string {
   const kept: string[] = [];
   let at = 0;
@@ -52,14 +52,13 @@ function withoutCommentMarks(html: string): string {
   return html.replaceAll('<!--', '    ');
 }
 
-/** Some sites write into their markup what was typed. */
-const SIGN_IN_FIELD = /user|login|pass|code/i;
+/** All others may hold what was typed, such as a password that its user has made visible. */
+const NOT_TYPED = /^(checkbox|radio|button|submit|reset|image)\/?$/i;
 
 function secretAttribute(tag: string, attributes: HtmlAttribute[]): string | undefined {
   const has = (names: string[], pattern: RegExp) =>
     attributes.some(({ name, value = '' }) => names.includes(name) && pattern.test(value));
-  if (tag === 'input' && (has(['type'], /^(hidden|password)\/?$/i) || has(['name', 'id'], SIGN_IN_FIELD)))
-    return 'value';
+  if (tag === 'input' && !has(['type'], NOT_TYPED)) return 'value';
   if (tag === 'meta' && has(['name', 'property', 'http-equiv'], /csrf|xsrf/i)) return 'content';
   return undefined;
 }

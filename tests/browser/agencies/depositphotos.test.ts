@@ -79,6 +79,15 @@ it('applies the texts that the files have after their upload, and the first wher
   expect(files.map((name) => agency.item(name)?.description)).toEqual(['Corrected', 'Cafe of b.jpg']);
 });
 
+it('looks again while the list still shows what was there before an import', async () => {
+  const files = described('a.jpg', 'b.jpg');
+  agency.add('b.jpg', textOf('b.jpg'));
+  noteLeaving(library, 'b.jpg', true);
+  agency.state.delays.oldReads = 3;
+  const { summary } = await run(files, { contentTypeOverride: 'editorial' });
+  expect(summary).toMatchObject({ applied: ['a.jpg'], alreadyMatching: ['b.jpg'], flagsNotSet: [] });
+});
+
 it('sets Editorial on what it has sent, though the text that came inside the file differs', async () => {
   const files = described('a.jpg', 'stuck.jpg');
   agency.state.delays.hiddenReads = 2;

@@ -5,7 +5,7 @@ import { getDb } from '../../../server/services/storage/database';
 import { at, library, makeFolder, post, write } from '../../server/running-library';
 import { applyPage } from '../../stand-ins/pond5/apply-csv';
 import type { PortalVisit } from '../../stand-ins/portal';
-import { page, redirect } from '../../stand-ins/portal-replies';
+import { page } from '../../stand-ins/portal-replies';
 import { lastOpenedPage } from '../helpers/hurried-page';
 import { keepOneChrome } from '../helpers/kept-chrome';
 import { hooks, onceInIngest, passMinutes } from '../helpers/pond5-pauses';
@@ -183,7 +183,7 @@ it('sends no texts by a form that would fill clips on sale', async () => {
 
 it.each([
   ['an error page', ERROR_PAGE],
-  ['the home page', redirect('/')],
+  ['a sign-in', page('<input type="password">')],
 ])('does not call it submitted when Execute leads to %s', async (_, reply) => {
   pond5.add('a.jpg');
   pond5.faults['POST /actions'] = { reply };

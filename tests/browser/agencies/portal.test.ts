@@ -372,11 +372,13 @@ describe('session', () => {
           <script>onbeforeunload = (event) => event.preventDefault()</script>`),
       };
       await safeGoto(page, SAMPLE_PORTAL, { waitForSelector: 'button' });
+      // Its user may have another tab in front.
+      await page.browser().newPage();
       // Chrome asks before leaving only when somebody has used the page.
       await page.click('button');
       // What has a choice is left to the flow.
-      page.once('dialog', (question) => question.dismiss());
-      expect(await page.evaluate(`confirm('Delete these files?')`)).toBe(false);
+      page.once('dialog', (question) => question.accept());
+      expect(await page.evaluate(`confirm('Delete these files?')`)).toBe(true);
       await safeGoto(page, `${SAMPLE_PORTAL}/popups`, { waitForSelector: '.MuiDialog-paper' });
       expect(page.url()).toBe(`${SAMPLE_PORTAL}/popups`);
       expect(log.mock.calls.flat()).toEqual([
@@ -384,6 +386,8 @@ describe('session', () => {
         'The page shows a box (confirm): Delete these files?',
         'The page shows a box (beforeunload): ',
       ]);
+      // Without an answer of its own nobody would see it.
+      if (mode === 'headless') expect(await page.evaluate(`confirm('Leave?')`)).toBe(false);
       // Those that come while he signs in are his.
       const read = vi.fn((box: Dialog) => box.message());
       page.on('dialog', read);

@@ -1,8 +1,8 @@
 /* Whole runs to the Pond5 stand-in, through the running server and the real Chrome. */
 import { readdirSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
+import { getAppDataDir } from '../../../server/lib/app-data-dir';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { batchGetUploadRecords } from '../../../server/services/status-controller/upload-records';
 import { getDb } from '../../../server/services/storage/database';
@@ -41,9 +41,7 @@ export function runAgainstPond5(): void {
   afterEach(async () => {
     await stopAllRuns();
     await expect.poll(() => beside.chrome?.running().length, PATIENT).toBe(idleChromes());
-    expect(readdirSync(tmpdir()).filter((name) => name.startsWith(`pond5-apply-${process.pid}-`))).toEqual(
-      [],
-    );
+    expect(readdirSync(getAppDataDir()).filter((name) => name.startsWith('pond5-apply-'))).toEqual([]);
   });
 }
 

@@ -39,9 +39,10 @@ function sortRows({ rows = [] }: Wizard) {
   return { conflicted, invalid, valid: rows.filter((row) => row.item && !conflicted.includes(row)) };
 }
 
-function applyRows({ wizard, plays, imports }: DepositphotosState): void {
+function applyRows({ wizard, plays, imports, delays }: DepositphotosState): void {
   for (const { item, cells } of sortRows(wizard).valid) {
     if (!item) continue;
+    item.before = { item: { ...item }, reads: delays.oldReads };
     if ('description' in cells) item.description = stored(cells.description);
     item.keywords = mergeKeywords(item.keywords, cells.Keywords);
     if (cells.Nudity) item.nudity = cells.Nudity === 'yes';

@@ -18,6 +18,15 @@ export function endSession(state: DepositphotosState): void {
   Object.assign(state, { session: randomUUID(), token: randomUUID() });
 }
 
+/** The website does so from time to time. The token stays. */
+export function renewSession(state: DepositphotosState): string {
+  state.session = randomUUID();
+  return sessionCookieOf(state);
+}
+
+const sessionCookieOf = ({ session }: DepositphotosState) =>
+  `${SESSION_COOKIE}=${session}; Domain=${COOKIE_DOMAIN}; Path=/; Secure; HttpOnly`;
+
 export function signedIn(route: Route): Route {
   return (visit, state) => {
     const { plays } = state;
@@ -53,9 +62,5 @@ export const loginRoutes: Routes = {
   'GET /login.html': (_, { plays }) =>
     page(`<title>Log In | DepositPhotos</title><form method="post"><button id="login">Log in</button></form>
       ${plays.userLogsIn ? LOG_IN_WHEN_SEEN : ''}`),
-  'POST /login.html': (_, { session }) =>
-    redirect(
-      '/files/unfinished.html',
-      `${SESSION_COOKIE}=${session}; Domain=${COOKIE_DOMAIN}; Path=/; Secure; HttpOnly`,
-    ),
+  'POST /login.html': (_, state) => redirect('/files/unfinished.html', sessionCookieOf(state)),
 };

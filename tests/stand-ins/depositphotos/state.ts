@@ -22,6 +22,8 @@ export interface Item {
   nudity: boolean;
   /** So many reads of its tab do not show it yet. */
   hiddenReads: number;
+  /** What so many reads still show of it after an import. */
+  before?: { item: Item; reads: number };
 }
 
 export interface ParsedRow {
@@ -74,7 +76,7 @@ export function newDepositphotosState() {
     /** Every CSV that Batch import took. */
     imports: [] as { name: string; text: string; isApplied: boolean }[],
     /** Counted in listings of the FTP root, reads of Unfinished, and reads of the wizard. */
-    delays: { listings: 1, hiddenReads: 0, parseReads: 1, applyReads: 1 },
+    delays: { listings: 1, hiddenReads: 0, oldReads: 0, parseReads: 1, applyReads: 1 },
     plays: {} as Plays,
   };
 }

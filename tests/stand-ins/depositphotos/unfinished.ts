@@ -3,7 +3,16 @@ import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { json, page } from '../portal-replies';
 import type { FtpStandIn } from '../transfer/ftp';
-import { fromScript, notFound, type Route, type Routes, signedIn, uploadedFile, WEBSITE } from './session';
+import {
+  fromScript,
+  notFound,
+  type Route,
+  type Routes,
+  renewSession,
+  signedIn,
+  uploadedFile,
+  WEBSITE,
+} from './session';
 import { addItem, type DepositphotosState, type Item, isCutNow, mediaTypeOf } from './state';
 
 export const UPLOAD_HOST = 'depositphotos-uploads.stand-in.test';
@@ -23,7 +32,13 @@ function rawItem({ id, name, description, keywords, editorial, nudity }: Item) {
   };
 }
 
-const listPage = fromScript(({ query }, { items, plays }) => {
+function asListed(item: Item): Item {
+  const { before } = item;
+  return before && before.reads-- > 0 ? before.item : item;
+}
+
+const listPage = fromScript(({ query }, state) => {
+  const { items, plays } = state;
   const [limit, offset] = [Math.min(Number(query.limit), LARGEST_PAGE), Number(query.offset)];
   if (!/^(image|video)$/.test(query.type ?? '') || query.ajax !== 'true' || !(limit >= 1 && offset >= 0))
     return notFound();
@@ -34,9 +49,12 @@ const listPage = fromScript(({ query }, { items, plays }) => {
   if (offset + limit >= shown.length) for (const item of tab) if (item.hiddenReads) item.hiddenReads--;
   // The check of the session asks for one item, and is not to use the play up.
   const surplus = plays.changingTotals && limit > 1 ? 1 + (plays.changingTotals-- % 2) : 0;
-  return json({
-    data: { total: shown.length + surplus, results: shown.slice(offset, offset + limit).map(rawItem) },
-  });
+  const results = shown
+    .slice(offset, offset + limit)
+    .map(asListed)
+    .map(rawItem);
+  const { headers, body } = json({ data: { total: shown.length + surplus, results } });
+  return { headers: { ...headers, 'set-cookie': renewSession(state) }, body };
 });
 
 /** Whatever it refuses, it answers with 200 and no body. */

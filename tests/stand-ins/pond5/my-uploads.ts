@@ -1,7 +1,7 @@
 /* The listing with its two tables, the uploader's endpoint, and sending clips to the curator. */
 import type { PortalVisit } from '../portal';
-import { json, type PortalReply, page, redirect, script } from '../portal-replies';
-import { escapeHtml, isSignedIn, MY_UPLOADS, obstacleAt, type Routes } from './session';
+import { json, type PortalReply, page, script } from '../portal-replies';
+import { escapeHtml, isSignedIn, obstacleAt, type Routes } from './session';
 import { addClip, type Clip, listedClips, type Pond5State } from './state';
 
 const USUAL_PAGE = 40;
@@ -51,7 +51,8 @@ export function myUploads({ query }: PortalVisit, state: Pond5State): PortalRepl
       <table>${clips.map(detailsRow).join('')}</table>
     </form>
     ${plays.lightbox ? '<div style="position: fixed; inset: 0; background: #0008"></div>' : ''}
-    <script>window.delays = ${JSON.stringify(delays)}</script><script src="/static/uploader.js"></script>`);
+    <script>window.delays = ${JSON.stringify(delays)}; window.texts = { guest: 'You must be logged in' }</script>
+    <script src="/static/uploader.js"></script>`);
 }
 
 export const myUploadsRoutes: Routes = {
@@ -76,6 +77,6 @@ export const myUploadsRoutes: Routes = {
       for (const clip of ticked) clip.place = 'review';
       state.submissions.push(ticked.map(({ name }) => name));
     }
-    return redirect(`${MY_UPLOADS}&status=${NEEDS_EDITS}`);
+    return page('<title>Pond5</title><p>Thank you.</p>');
   },
 };

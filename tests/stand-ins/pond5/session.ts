@@ -9,7 +9,7 @@ export type Route = Routes[string];
 
 export const COOKIE_DOMAIN = '.pond5.com';
 export const SESSION_COOKIE = 'PHPSESSID';
-export const MY_UPLOADS = '/en/index.php?page=my_uploads';
+const MY_UPLOADS = '/en/index.php?page=my_uploads';
 const CLEARANCE_COOKIE = 'datadome';
 const SCOPE = `Domain=${COOKIE_DOMAIN}; Path=/; Secure`;
 

@@ -50,6 +50,8 @@ export async function launchBrowser({ mode, profileDir }: LaunchOptions): Promis
     const page = (await browser.pages())[0] ?? (await browser.newPage());
     await page.setViewport(DEFAULT_WINDOW);
     await applyLocalePatch(page, folder);
+    // Behind another tab Chrome would draw nothing, and clicks by the mouse would never end.
+    await page.emulateFocusedPage(true).catch(() => {});
     return { browser, page };
   } catch (error) {
     await closeBrowser(browser);

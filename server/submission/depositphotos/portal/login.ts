@@ -16,6 +16,8 @@ import { UNFINISHED_PAGE_PATH, unfinishedPath } from './unfinished';
 const DEPOSITPHOTOS_UNFINISHED_URL = DEPOSITPHOTOS_ORIGIN + UNFINISHED_PAGE_PATH;
 const DEPOSITPHOTOS_LOGIN_POLL_MS = 3000;
 const DEPOSITPHOTOS_LOGIN_BUDGET_MS = 5 * 60_000;
+/** The page may never fall silent. */
+const QUIET_TIMEOUT_MS = 15_000;
 const CHECK_ATTEMPTS = 3;
 const HOLDER = { agency: 'depositphotos', flow: 'submit' } as const;
 
@@ -42,7 +44,11 @@ export type DepositphotosLoginResult = { session: PortalSession } & (
 
 const DEPOSITPHOTOS_SIGN_IN: SignInRules = {
   async check({ page, signal }, moment) {
-    await within(Infinity, safeGoto(page, DEPOSITPHOTOS_UNFINISHED_URL), signal);
+    await within(
+      Infinity,
+      safeGoto(page, DEPOSITPHOTOS_UNFINISHED_URL, { timeout: QUIET_TIMEOUT_MS }),
+      signal,
+    );
     // The wait for the user makes the window's first check.
     return moment === 'window' ? 'signed-out' : checkPatiently(page, signal);
   },

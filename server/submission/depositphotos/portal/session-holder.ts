@@ -38,6 +38,7 @@ export interface SessionHolder extends Website {
 export function createSessionHolder({ emit, signal }: { emit: Emit; signal: AbortSignal }): SessionHolder {
   let live: PortalSession | undefined;
   let failure: DepositphotosFailure | 'aborted' = 'aborted';
+  let isLoggedIn = false;
   let lost = false;
   let inFlight: Promise<boolean> | undefined;
 
@@ -62,6 +63,7 @@ export function createSessionHolder({ emit, signal }: { emit: Emit; signal: Abor
         onProgress: (line) => emitProgress(emit, line),
       });
       live = login.session;
+      isLoggedIn = login.ok;
       if (login.ok) log().info(`Depositphotos session ready (${login.via})`);
       else failure = login.code === 'aborted' ? 'aborted' : { code: login.code, error: login.error };
       return login.ok;
@@ -91,6 +93,8 @@ export function createSessionHolder({ emit, signal }: { emit: Emit; signal: Abor
     relogin: () => begin(logInAgain),
     async close() {
       while (inFlight) await inFlight;
+      // The website gives a session a new id from time to time.
+      if (isLoggedIn) await live?.saveCookies();
       await closeLive();
     },
     portal: createPagePortal(() => {

@@ -7,19 +7,25 @@ import { type ArrivalOptions, waitForArrival } from './arrival-gate';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A letter for each poll, the last one for ever: "y" shows the name, "n" does not, "!" fails, "L" is logged out. */
+const NAME = 'pier 1.jpg';
+const SHOWN: Record<string, string> = { y: NAME, n: 'pier 2.jpg', s: 'Piér_1.JPG' };
+
+/**
+ * A letter for each poll, the last one for ever: "y" shows the name, "n" another, "s" one that is spelled otherwise; "!"
+ * fails, "L" is logged out.
+ */
 async function wait(listings: string, reads: string, more: Partial<ArrivalOptions> = {}) {
   let polls = 0;
-  const shows = (script: string, poll: number) => {
-    const letter = script[poll] ?? script.at(-1);
+  const shownIn = (script: string, poll: number) => {
+    const letter = script[poll] ?? script.slice(-1);
     if (letter === '!') throw new Error('down');
     if (letter === 'L') throw new DepositphotosLoggedOutError('test');
-    return letter === 'y';
+    return SHOWN[letter] ?? '';
   };
-  const client = { list: async () => (shows(listings, polls) ? [{ name: 'a', size: 1 }] : []), close() {} };
-  const waiting = waitForArrival(['a'], {
+  const client = { list: async () => [{ name: shownIn(listings, polls), size: 1 }], close() {} };
+  const waiting = waitForArrival([NAME], {
     connect: async () => client as unknown as FtpClientLike,
-    readPortal: async () => new Map(shows(reads, polls++) ? [['a', [normaliseItem({})]]] : []),
+    readPortal: async () => new Map([[shownIn(reads, polls++), [normaliseItem({})]]]),
     relogin: async () => true,
     signal: new AbortController().signal,
     ...more,
@@ -32,7 +38,7 @@ async function wait(listings: string, reads: string, more: Partial<ArrivalOption
   return `${result.status} ${fate} ${polls}`;
 }
 
-const justSent = { transferredAt: new Map([['a', 0]]) };
+const justSent = { transferredAt: new Map([[NAME, 0]]) };
 
 it.each<[string, string, Partial<ArrivalOptions>, string]>([
   ['n', 'y', {}, 'done arrived 1'],
@@ -41,10 +47,11 @@ it.each<[string, string, Partial<ArrivalOptions>, string]>([
   ['n', 'n', justSent, 'done dropped 14'],
   ['n', `${'n'.repeat(13)}y`, justSent, 'done arrived 14'],
   ['n', `${'n'.repeat(13)}!n`, justSent, 'done dropped 15'],
-  ['nyn', 'n', { graceMs: 0 }, 'done notFound 4'],
+  ['n', `${'s'.repeat(14)}n`, justSent, 'timeout pending 81'],
+  ['nyn', 's', { graceMs: 0 }, 'done notFound 4'],
   ['n!n', 'n', { graceMs: 0 }, 'done notFound 3'],
   ['!', 'n', {}, 'timeout pending 81'],
-  ['n', 'n', { untracked: ['a'] }, 'timeout pending 81'],
+  ['n', 'n', { untracked: [NAME] }, 'timeout pending 81'],
   ['y', 'n!n', { connect: undefined, graceMs: 0 }, 'done notFound 3'],
   ['y', '!!n!!y', {}, 'done arrived 6'],
   ['y', '!', {}, 'error pending 3'],

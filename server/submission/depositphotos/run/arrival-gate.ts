@@ -110,6 +110,11 @@ export async function waitForArrival(
       for (const [name, waiter] of waiting) {
         noteFirstAbsence(name, waiter, poll, options.transferredAt?.get(name));
         if (!isLost(name, waiter, poll, graceMs)) continue;
+        if (graceMs > 0 && hasNameLike(name, index)) {
+          // Its user may submit it while the run still waits.
+          waiter.isTracked = false;
+          continue;
+        }
         waiting.delete(name);
         found[graceMs > 0 ? 'dropped' : 'notFound'].push(name);
         log().warn(`${name} ${howLost(waiter, graceMs)}`);
@@ -180,6 +185,16 @@ function isLost(name: string, waiter: Waiter, { root, index, now }: Poll, graceM
   } else if (++waiter.absences === 2) waiter.leftAt = now;
   const isSure = waiter.wasSeen || graceMs === 0;
   return isSure && index !== undefined && waiter.leftAt !== undefined && now - waiter.leftAt >= graceMs;
+}
+
+/** The agency may list a file under a name that it has tidied. */
+function hasNameLike(name: string, index: UnfinishedIndex = new Map()): boolean {
+  return [...index.keys()].some((listed) => looseKey(listed) === looseKey(name));
+}
+
+function looseKey(name: string): string {
+  const plain = name.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
+  return plain.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
 }
 
 function howLost({ isTracked }: Waiter, graceMs: number): string {

@@ -1,8 +1,8 @@
 /* The real form is worked: a request of our own would be redirected to the empty form, and never see the result. */
 import { rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'puppeteer-core';
+import { getAppDataDir } from '../../../lib/app-data-dir';
 import { pollUntil } from '../../../lib/waits';
 import type { DomDocument } from '../../browser/page-dom';
 import { jsClick } from '../../browser/page-steps';
@@ -13,7 +13,7 @@ import {
   assertPond5Session,
   assertWindowOpen,
   obstacleIn,
-  openPond5Page,
+  openWholePage,
   readPond5LoginDomState,
 } from './session-check';
 import { NEEDS_EDITS_STATUS, POND5_APPLY_CSV_URL } from './urls';
@@ -55,7 +55,8 @@ export async function applyCsvOnPage(
   if (Buffer.byteLength(csv) > MAX_APPLY_CSV_BYTES) {
     throw new Error(`Pond5 Apply-CSV file exceeds ${MAX_APPLY_CSV_BYTES} bytes — split the batch`);
   }
-  const csvPath = join(tmpdir(), `pond5-apply-${process.pid}-${Date.now()}.csv`);
+  // Some browsers do not see the system's temporary folder.
+  const csvPath = join(getAppDataDir(), `pond5-apply-${process.pid}-${Date.now()}.csv`);
   const submit = async (command: string, step: string) => {
     const body = await submitApplyForm(page, command, csvPath);
     recordAgencyReply({
@@ -99,7 +100,7 @@ export function parseApplyResult(text: string): Omit<ApplyCsvResult, 'dryRunMatc
 
 /** Gives the text of the page that follows. */
 async function submitApplyForm(page: Page, command: string, csvPath: string): Promise<string> {
-  await openPond5Page(page, POND5_APPLY_CSV_URL, FORM.command);
+  await openWholePage(page, POND5_APPLY_CSV_URL, FORM.command);
   await assertPond5Session(page);
   if (!(await page.$(FORM.command))) throw new Error(NO_FORM);
   await setControls(page, command);

@@ -2,16 +2,17 @@
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../lib/waits';
 import type { DomDocument, DomElement } from '../../browser/page-dom';
-import { waitForCountStable } from '../../browser/page-steps';
+import { waitForCountStable, waitUntil } from '../../browser/page-steps';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
-import { assertPond5Session, openPond5Page } from './session-check';
+import { assertPond5Session, isGone, openPond5Page } from './session-check';
 import { buildMyUploadsUrl, MAX_PER_PAGE } from './urls';
 
 declare const document: DomDocument;
 
 const LISTING_TIMEOUT_MS = 20_000;
 const LISTING_PAUSE_MS = 1000;
+const FIRST_CLIP_TIMEOUT_MS = 5000;
 const FILE_NAME = /^[^\s"'/\\]+\.[a-z\d]{2,5}$/i;
 const KEYWORD_COUNT = /\[\s*(\d+)\s*\]/;
 
@@ -73,6 +74,11 @@ export function isLastPage(clips: readonly Pond5Clip[]): boolean {
 async function gotoNeedsEditsPage(page: Page, pageNum: number, ownNames: readonly string[]) {
   await openPond5Page(page, buildMyUploadsUrl(pageNum), POND5_SEL.uploadsFilterForm, LISTING_TIMEOUT_MS);
   await sleep(LISTING_PAUSE_MS);
+  // They may come some time after the form, and so may a sign-in or a security check in their place.
+  await waitUntil(() => isGone(page) || page.$(POND5_SEL.clipCheckbox), {
+    timeout: FIRST_CLIP_TIMEOUT_MS,
+    label: 'first clip',
+  });
   await assertPond5Session(page);
   if (!(await page.$(POND5_SEL.uploadsFilterForm))) throw new Pond5ListingError();
   // The rows come bit by bit.

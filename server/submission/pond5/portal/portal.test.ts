@@ -151,15 +151,19 @@ it.each([
   [2, false, 0],
   [0, true, 0],
 ])('with %i ticks and a failed click, navigation %s, submits %i', async (ticks, navigates, submitted) => {
+  // The controls are missing at the first look.
+  const $ = vi.fn(async (): Promise<unknown> => ({})).mockResolvedValueOnce(null);
   const page = Object.assign(new EventEmitter(), {
+    $,
     url: () => 'https://www.pond5.com/index.php?page=my_uploads',
-    $: async () => ({}),
     $$eval: async () => ticks,
     select: async () => [],
     evaluate: () => Promise.reject(new Error('Target closed')),
     waitForNavigation: () => (navigates ? Promise.resolve(null) : Promise.reject(new Error('Timeout'))),
   });
-  expect(await submitSelectedClips(page as unknown as Page, () => {})).toBe(submitted);
+  const submitting = submitSelectedClips(page as unknown as Page, () => {});
+  await vi.runAllTimersAsync();
+  expect(await submitting).toBe(submitted);
 });
 
 it('closes a Chrome without tabs after the grace, and starts none over one that lives on', async () => {

@@ -12,6 +12,7 @@ declare const document: DomDocument;
 
 const POND5_LOGGED_OUT_TEXT_PATTERN = 'must be logged in|必須登入|登入方可';
 const PAGE_TIMEOUT_MS = 60_000;
+const SCRIPTS_TIMEOUT_MS = 20_000;
 /** A signed-out page may leave by a script of its own. */
 const REDIRECT_PAUSE_MS = 2000;
 
@@ -48,7 +49,8 @@ export function readPond5LoginDomState(page: Page): Promise<Pond5LoginDomState |
       (selectors, loggedOut) => ({
         uploadsFormPresent: document.querySelector(selectors.uploadsFilterForm) !== null,
         passwordFieldPresent: document.querySelector(selectors.passwordField) !== null,
-        loggedOutTextPresent: new RegExp(loggedOut, 'i').test(document.body?.textContent ?? ''),
+        // biome-ignore lint/performance/useDomNodeTextContent: the scripts of a signed-in page may hold these words
+        loggedOutTextPresent: new RegExp(loggedOut, 'i').test(document.body?.innerText ?? ''),
         dataDomeChallengePresent: document.querySelector(selectors.dataDomeChallengeIframe) !== null,
       }),
       POND5_SEL,
@@ -96,12 +98,20 @@ export async function openPond5Page(
   assertWindowOpen(page);
 }
 
+/** For steps that press or choose something: until its scripts have come, the page may not hear of it. */
+export async function openWholePage(page: Page, url: string, marker?: string): Promise<void> {
+  await openPond5Page(page, url, marker);
+  const isLoaded = () => page.evaluate(() => document.readyState === 'complete');
+  await waitUntil(() => isGone(page) || isLoaded(), { timeout: SCRIPTS_TIMEOUT_MS, label: `${url}, whole` });
+  assertWindowOpen(page);
+}
+
 /** For loops that take a failed read for "not yet": without it they would outlast their browser by minutes. */
 export function assertWindowOpen(page: Page): void {
   if (isGone(page)) throw new Error(POND5_WINDOW_CLOSED);
 }
 
-function isGone(page: Page): boolean {
+export function isGone(page: Page): boolean {
   return page.isClosed() || !page.browser().connected;
 }
 

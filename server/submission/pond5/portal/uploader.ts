@@ -8,7 +8,7 @@ import { type OnLeftOut, stillWhole } from '../../core/files/gone-files';
 import { nameKey } from './listing';
 import { log } from './log';
 import { POND5_SEL } from './selectors';
-import { assertPond5Session, assertWindowOpen, openPond5Page } from './session-check';
+import { assertPond5Session, assertWindowOpen, openWholePage } from './session-check';
 import { buildMyUploadsUrl } from './urls';
 
 /** Counted from the last progress: a batch of clips may well take hours. */
@@ -59,7 +59,7 @@ export async function uploadFilesViaUppy(
 ): Promise<UppyUploadResult> {
   const nothing = { uploadedNames: [], failedNames: [], completedNames: [] };
   if (filePaths.length === 0) return nothing;
-  await openPond5Page(page, buildMyUploadsUrl(1));
+  await openWholePage(page, buildMyUploadsUrl(1));
   await assertPond5Session(page);
   const input = await openDashboard(page);
   const paths = await stillWhole('pond5', filePaths, onLeftOut);

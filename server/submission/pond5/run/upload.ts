@@ -4,6 +4,7 @@ import { errorText } from '../../../lib/error-text';
 import { sleep } from '../../../lib/waits';
 import { withoutUpdates } from '../../../services/metadata/embedded/file-updates';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
+import { NoAnswerError } from '../../browser/document-load';
 import { notUploadedText, type OnLeftOut } from '../../core/files/gone-files';
 import { type Emit, emitBrowser, emitFile, emitStage } from '../../core/run-voice';
 import { readSizes } from '../../core/untracked/files';
@@ -121,9 +122,9 @@ export async function waitForIngest(
   say(`Uploaded, still being processed by Pond5 — do not re-upload: ${left}`);
 }
 
-/** One error page must not cost the uploaded files their metadata. */
+/** One error page, or one answer that never comes, must not cost the uploaded files their metadata. */
 function nothingYet(error: unknown): Pond5Clip[] {
-  if (error instanceof Pond5ListingError) return [];
+  if (error instanceof Pond5ListingError || error instanceof NoAnswerError) return [];
   throw error;
 }
 

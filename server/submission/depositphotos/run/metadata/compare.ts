@@ -23,6 +23,8 @@ export interface FlagsUpdate {
   textMatches: boolean;
 }
 
+export type SentItem = Pick<FlagsUpdate, 'name' | 'editorial'>;
+
 interface Classification {
   rows: DescriptionRow[];
   flags: FlagsUpdate[];
@@ -98,6 +100,12 @@ export function verifyApplied({ row, hadKeywords }: DescriptionRow, readBack?: U
 
 export function verifyFlags({ name, editorial }: FlagsUpdate, readBack?: UnfinishedIndex): boolean {
   return onlyItem(name, readBack)?.editorial === editorial;
+}
+
+/** Whether the list shows nothing yet of what was sent, as in the first seconds after an import. */
+export function isAsBefore({ name, editorial }: SentItem, readBack: UnfinishedIndex): boolean {
+  const item = onlyItem(name, readBack);
+  return item !== undefined && (!item.description.trim() || item.editorial !== editorial);
 }
 
 function onlyItem(name: string, index?: UnfinishedIndex): PortalItem | undefined {

@@ -4,6 +4,7 @@ import type {
   DepositphotosSummary,
 } from '../../../../../common/agencies/deliveries/depositphotos';
 import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
 import { countOf, type Emit } from '../../../core/run-voice';
 import { writeRunCsv } from '../../../core/untracked/files';
 import { emitStageCode } from '../../../core/untracked/voice';
@@ -22,9 +23,14 @@ import {
   type DescriptionRow,
   describeFlagsChange,
   type FlagsUpdate,
+  isAsBefore,
+  type SentItem,
   verifyApplied,
   verifyFlags,
 } from './compare';
+
+const LOOK_AGAIN_MS = 10_000;
+const MOST_LOOKS = 4;
 
 /** Without a description column, a row is taken for an item that has a description. */
 const DEPOSITPHOTOS_FLAGS_HEADER = 'Filename,Editorial';
@@ -41,7 +47,7 @@ interface MetadataPhase {
   summary: DepositphotosSummary;
 }
 
-/** At most two Batch imports and one read-back. Only what reads back as it was sent counts as applied. */
+/** At most two Batch imports, which are then read back. Only what reads back as it was sent counts as applied. */
 export async function runMetadataPhase(phase: MetadataPhase): Promise<void> {
   const { summary, signal } = phase;
   const { rows, flags } = classify(phase);
@@ -53,8 +59,11 @@ export async function runMetadataPhase(phase: MetadataPhase): Promise<void> {
     flags.length > 0 && isUsable && !signal.aborted ? await applyFlags(phase, flags) : undefined;
   const sentRows = mayHaveApplied(described) ? rows : [];
   const sentFlags = mayHaveApplied(flagged) ? flags : [];
-  const names = [...sentRows.map(({ row }) => row.filename), ...sentFlags.map(({ name }) => name)];
-  const index = names.length > 0 ? await readBack(phase, names) : undefined;
+  const items = [
+    ...sentRows.map(({ row }) => ({ name: row.filename, editorial: row.editorial })),
+    ...sentFlags,
+  ];
+  const index = items.length > 0 ? await readBack(phase, items) : undefined;
 
   for (const sent of sentRows)
     summary[verifyApplied(sent, index) ? 'applied' : 'mismatched'].push(sent.row.filename);
@@ -162,8 +171,9 @@ async function runImport(
   return result;
 }
 
-/** Also after a stop: what may have been applied is always checked. */
-async function readBack({ website, emit, signal }: MetadataPhase, names: readonly string[]) {
+/** Also after a stop: what may have been applied is always checked. The list may show it some seconds late. */
+async function readBack({ website, emit, signal }: MetadataPhase, sent: readonly SentItem[]) {
+  const names = sent.map(({ name }) => name);
   const count = names.length;
   emitProgress(emit, {
     code: 'verifying',
@@ -171,14 +181,21 @@ async function readBack({ website, emit, signal }: MetadataPhase, names: readonl
     params: { count },
   });
   const read = () => readUnfinished(website.portal, mediaTypesOf(names));
+  let latest: UnfinishedIndex | undefined;
   try {
-    return await read().catch(async (error: unknown) => {
-      if (error instanceof DepositphotosLoggedOutError && !signal.aborted && (await website.relogin()))
-        return read();
-      throw error;
-    });
+    for (let look = 1; ; look++) {
+      const index = await read().catch(async (error: unknown) => {
+        if (error instanceof DepositphotosLoggedOutError && !signal.aborted && (await website.relogin()))
+          return read();
+        throw error;
+      });
+      latest = index;
+      if (look === MOST_LOOKS || !sent.some((item) => isAsBefore(item, index))) return latest;
+      if ((await sleep(LOOK_AGAIN_MS, signal)) === 'stopped') return latest;
+    }
   } catch (error) {
-    log().warn(`read-back failed: ${errorText(error)} — every applied file is reported for checking`);
-    return undefined;
+    const fate = latest ? 'the one before it counts' : 'every applied file is reported for checking';
+    log().warn(`read-back failed: ${errorText(error)} — ${fate}`);
+    return latest;
   }
 }

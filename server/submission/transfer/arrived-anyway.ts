@@ -8,6 +8,7 @@ import type { FailedPut } from './transport';
 export async function checkUploadAlreadyComplete(
   remoteSize: () => Promise<number>,
   { sent, acknowledged, localSize, error }: FailedPut,
+  isOwnServer: boolean,
 ): Promise<boolean> {
   // Not all of it has left: what has the full size is an older copy, which some servers keep until the new one is whole.
   if (localSize === null || sent < localSize) return false;
@@ -15,7 +16,8 @@ export async function checkUploadAlreadyComplete(
   try {
     return (await remoteSize()) === localSize;
   } catch (statError) {
-    // A server that said no to the end of the file has thrown it away, not collected it.
-    return isFileNotFoundError(statError) && acknowledged >= localSize && !isFileRefusal(error);
+    // The user's own server has thrown away what it refused at its end. An agency may answer so when it has taken it.
+    const isDiscarded = isOwnServer && isFileRefusal(error);
+    return isFileNotFoundError(statError) && acknowledged >= localSize && !isDiscarded;
   }
 }

@@ -33,6 +33,7 @@ vi.mock('../../lib/waits', async (original) => ({
 const HOST = 'files.stand-in.test';
 const SECURE = { plain: false, explicit: true, implicit: 'implicit' } as const;
 const PATIENT = { timeout: 30_000 };
+const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
 
 beforeEach(() => {
   pauses.length = 0;
@@ -320,7 +321,6 @@ it('deletes a half copy later that the server still holds open at first', async 
     reply: (verb: string) =>
       verb === 'DELE' && server.seen('DELE').length === 1 ? '550 The file is in use' : undefined,
   });
-  const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
   await upload(makeFiles({ a: 1000 }), { ownServer, maxRetries: 1 });
   expect(remoteNames()).toEqual([]);
 });
@@ -329,7 +329,6 @@ it('does not take an older copy of the same size for a new one that broke off', 
   const { server, upload } = await meet('explicit');
   writeFileSync(join(server.root, 'a'), Buffer.alloc(20_000_000));
   Object.assign(server.faults, { keepsOlderCopy: true, store: { a: ['drop'] } });
-  const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
   expect((await upload(makeFiles({ a: 20_000_000 }), { ownServer, maxRetries: 1 })).failed).toEqual(['a']);
 });
 
@@ -462,7 +461,6 @@ describe('FTP', () => {
     const { server, upload, untilHeld, isWhole } = await meet('plain');
     const [clip = ''] = makeFiles({ a: 1000 });
     server.faults.store.a = ['hold'];
-    const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
     const uploading = upload([clip], { ownServer });
     await untilHeld();
     appendFileSync(clip, 'the rest');
@@ -560,24 +558,28 @@ describe('SFTP', () => {
     expect(await testSftpConnection({ ...config, password: 'wrong' })).toBe(false);
   });
 
-  it.each(['drop-at-end', 'collect'] as const)('does not send again what had arrived: %s', async (fault) => {
+  it.each([
+    { store: { a: ['drop-at-end' as const] } },
+    { store: { a: ['collect' as const] } },
+    { discardAtClose: true },
+  ])('does not send again what had arrived: %j', async (faults) => {
     const { server, upload, steps } = await meet('sftp');
-    server.faults.store.a = [fault];
+    Object.assign(server.faults, faults);
     expect((await upload(makeFiles({ a: 100_000 }))).succeeded).toEqual(['a']);
     expect(steps()).toEqual(['uploading 1', 'completed 1']);
     expect(server.seen('OPEN')).toEqual(['/a']);
   });
 
   it.each([
-    ['an empty file for a missing folder', 0, '/missing', {}],
-    ['a protected copy of the same size', 100_000, '/', { noOverwrite: true }],
-    ['a copy of the full size with a hole', 100_000, '/', { refuseWriteAt: 0 }],
-    ['a file that the server refuses at its end, and discards', 100_000, '/', { discardAtClose: true }],
-  ])('does not count as delivered: %s', async (_, size, remoteDir, faults) => {
+    ['an empty file for a missing folder', 0, { remoteDir: '/missing' }, {}],
+    ['a protected copy of the same size', 100_000, {}, { noOverwrite: true }],
+    ['a copy of the full size with a hole', 100_000, {}, { refuseWriteAt: 0 }],
+    ['what an own server refuses at its end', 100_000, { ownServer }, { discardAtClose: true }],
+  ])('does not count as delivered: %s', async (_, size, options, faults) => {
     const { server, upload } = await meet('sftp');
     writeFileSync(join(server.root, 'a'), Buffer.alloc(size));
     Object.assign(server.faults, faults);
-    expect(await upload(makeFiles({ a: size }), { remoteDir })).toMatchObject({
+    expect(await upload(makeFiles({ a: size }), options)).toMatchObject({
       succeeded: [],
       failed: ['a'],
     });

@@ -86,12 +86,12 @@ test("this year's figures are never stored as those of all years", async () => {
   expect(getLiveEarnings().adobe?.totalEarnings).toBe(1000);
 });
 
-test('lifetime figures that count up are read at their end, also where the page opens on them', async () => {
+test('lifetime figures that count up are read at their end, also where the page opens on them or loads anew', async () => {
   adobe.bookSale(monthKeyAgo(0), 400, 30);
   adobe.bookSale(monthKeyAgo(30), 5000, 600);
   Object.assign(adobe.state.delays, { lifetimeMs: 300, countingMs: 1500 });
-  for (const opensOnLifetime of [false, true]) {
-    adobe.state.plays.opensOnLifetime = opensOnLifetime;
+  for (const plays of [{}, { reloadsForLifetime: true }, { opensOnLifetime: true }]) {
+    Object.assign(adobe.state.plays, plays);
     expect(await fetchLive()).toEqual({ adobe: { success: true } });
     expect(getLiveEarnings().adobe).toMatchObject({ totalEarnings: 5400, totalDownloads: 630 });
   }

@@ -130,8 +130,8 @@ describe('the copies that a stopped run left at the portal', () => {
   });
 });
 
-describe('an editorial clip whose texts the portal did not take over', () => {
-  const TASK = 'Shutterstock did not take over its texts. Fill them in there, tick Editorial and submit it.';
+describe('an editorial clip that the portal did not mark as such', () => {
+  const TASK = 'Shutterstock did not mark it as Editorial. Set that there and submit it.';
   const reasons = () => Object.values(JSON.parse(history().at(-1)?.failure_reasons ?? '{}'));
   const uploads = () => portal.ftp.seen('stored').filter((path) => path === '/clip.mp4').length;
   let files: string[];

@@ -52,7 +52,7 @@ describe('with Auto Submit on', () => {
     const files = [
       ...(await described(['a.b.jpg'], { modelRelease: true, shutterReleases: [{ id: '7', name: 'Ann' }] })),
       ...(await described(['many.jpg'], { keywords: many, mature: true })),
-      ...(await described(['clip.mp4'], { category: 'Vintage' })),
+      ...(await described(['clip.mp4'], { category: 'Vintage', illustration: true })),
     ];
     const { lines, errors, summary } = await run([
       ...files,
@@ -102,7 +102,7 @@ describe('with Auto Submit on', () => {
 
     it('fills the four places that are left, clears the rest away, and uploads no later chunk', async () => {
       portal.state.freeSlots.photo = 4;
-      portal.state.plays.drawsWhatFits = true;
+      Object.assign(portal.state.plays, { drawsWhatFits: true, noToasts: true });
       // Meanwhile the user clicks on his own draft, again and again, unless a question lies over it.
       const isOpen = "!document.querySelector('dialog')";
       const click = `document.querySelector('[aria-label="select asset draft.jpg"]')?.click()`;
@@ -162,6 +162,29 @@ describe('with Auto Submit on', () => {
 
       expect(portal.state.submissions[0]).toEqual({ names: ['p1.jpg'], outcome: 'accepted' });
       expect(stored(files)).toEqual([cardOf('p1.jpg')?.mediaId, undefined]);
+      expect(history()).toMatchObject([{ error: null }]);
+    });
+
+    it.each([
+      [
+        'waits until Submit can be pressed',
+        `document.querySelector('#toolbar .MuiButton-contained').toggleAttribute('disabled')`,
+      ],
+      [
+        'answers its question although that comes late',
+        `document.querySelector('dialog').toggleAttribute('open')`,
+      ],
+    ])('%s', async (_, changeInEachPause) => {
+      pauses.during = () => pauses.page?.evaluate(changeInEachPause).catch(() => {});
+      await run(await photos(1));
+      expect(portal.names('pending')).toEqual(['p1.jpg']);
+    });
+
+    it('waits for a clip that comes minutes after another', async () => {
+      portal.state.plays.late = { 'second.mp4': 12, 'third.mp4': 24 };
+      const files = await described(['first.mp4', 'second.mp4', 'third.mp4']);
+      await run(files);
+      expect(portal.names('pending').sort()).toEqual(files);
     });
 
     it("does not take the verdict on an earlier namesake for this file's", async () => {
@@ -276,7 +299,9 @@ describe('when the portal does not answer after a click', () => {
     expect(stored(files)).toEqual([undefined]);
     expect(cardOf('p1.jpg')?.place).toBe('not-submitted');
     expect(history()).toMatchObject([{ submitted: 0, failed_files: null }]);
-    expect(errors).toEqual([expect.stringMatching(/^error: Could not confirm what the portal accepted/)]);
+    expect(errors).toEqual([
+      expect.stringMatching(/^error: Shutterstock has not confirmed the submit \(no answer for 1 file/),
+    ]);
   });
 
   it('goes on with the rest when a later read shows that the files have left', async () => {
@@ -291,8 +316,10 @@ describe('when the portal does not answer after a click', () => {
   it.each([
     ['a notice of success', false, 9],
     ['a later look', true, 3],
-  ])('learns from %s that a lagging list was no refusal', async (_, noSuccessToast, leaving) => {
-    portal.state.plays = { noSuccessToast };
+  ])('learns from %s that a lagging list was no refusal', async (_, noToasts, leaving) => {
+    portal.state.plays = { noToasts };
+    // Enough for this file, but not for all that the page asks about beforehand.
+    portal.state.freeSlots.photo = 1;
     Object.assign(portal.state.delays, { leaving, reviewList: 2 });
     const files = await photos(1);
     await run(files);
@@ -308,7 +335,7 @@ describe('when the portal does not answer after a click', () => {
     const { errors } = await run(files);
 
     expect(errors).toEqual([
-      'error: Could not confirm what the portal accepted: Shutterstock session lost (login required)',
+      'error: Shutterstock has not confirmed the submit (Shutterstock session lost (login required)). Files may be in review: do not upload them there yourself, the next run asks Shutterstock first.',
     ]);
     expect(history()).toMatchObject([{ failed_files: null }]);
   });

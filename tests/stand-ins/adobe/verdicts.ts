@@ -31,7 +31,7 @@ function verdictList(visit: PortalVisit, state: AdobeState, place: Place): Porta
 }
 
 /** Opens on this year's figures, unless it is told otherwise. */
-function dashboard(_: PortalVisit, state: AdobeState): PortalReply {
+function dashboard({ query }: PortalVisit, state: AdobeState): PortalReply {
   const figuresOf = (sales: Sales) =>
     state.plays.figuresMissing
       ? ['', '', '']
@@ -42,7 +42,8 @@ function dashboard(_: PortalVisit, state: AdobeState): PortalReply {
         ];
   const year = figuresOf(state.sales.filter(({ month }) => month.startsWith(`${new Date().getFullYear()}`)));
   const { lifetimeMs, countingMs } = state.delays;
-  const selected = state.plays.opensOnLifetime ? 'selected' : '';
+  const { opensOnLifetime, reloadsForLifetime = false } = state.plays;
+  const selected = opensOnLifetime || query.range === 'total' ? 'selected' : '';
   return portalPage(
     state,
     `<select name="timeFrameSelect"><option value="year">This year</option><option value="total" ${selected}>Lifetime</option></select>
@@ -59,7 +60,8 @@ function dashboard(_: PortalVisit, state: AdobeState): PortalReply {
         if (share < 1) setTimeout(show, 100, start);
       };
       show();
-      list.onchange = () => setTimeout(show, ${lifetimeMs});
+      const reload = () => { location.search = 'range=total'; };
+      list.onchange = ${reloadsForLifetime} ? reload : () => setTimeout(show, ${lifetimeMs});
     </script>`,
   );
 }
@@ -79,7 +81,13 @@ function insights({ query }: PortalVisit, state: AdobeState): PortalReply {
       return `<tr><td class="table__column-date"><span aria-label="${name} 1, ${year}">${name} ${year}</span></td>
         <td>${inDollars(total(sales, 'dollars'))}</td></tr>`;
     });
-  return portalPage(state, `<table data-t="insights-earnings-table"><tbody>${rows.join('')}</tbody></table>`);
+  return portalPage(
+    state,
+    `<table data-t="insights-earnings-table"><tbody></tbody></table>
+    <script>
+      setTimeout(() => { document.querySelector('tbody').innerHTML = ${JSON.stringify(rows.join(''))}; }, 1000);
+    </script>`,
+  );
 }
 
 const listOrDashboard = (place: Place) =>

@@ -31,7 +31,8 @@ function statementOf([period, dollars]: [string, number]) {
 // The figures stand in attributes, since a script's own text is part of the body's.
 const SWITCH_MONTH = `<script>
   addEventListener('change', ({ target }) => {
-    const { html = '' } = target.selectedOptions[0].dataset;
+    const [{ dataset: { html = '' }, text }] = target.selectedOptions;
+    document.querySelector('h2').textContent = text;
     const figures = document.querySelector('dl');
     if (target.dataset.loading) figures.textContent = target.dataset.loading;
     setTimeout(() => { figures.innerHTML = html; }, Number(target.dataset.delay));
@@ -46,7 +47,7 @@ function statementPage({ statements, delays, plays }: GettyState) {
   );
   return page(`<title>Statement</title>${SWITCH_MONTH}
     <select id="statementPeriod" data-delay="${delays.statementMs}" data-loading="${plays.saysLoading ? 'Loading…' : ''}"><option value="">Select a period${options.join('')}</select>
-    <dl>${months[0]?.html ?? ''}</dl>`);
+    <h2>${months[0]?.label ?? ''}</h2><dl>${months[0]?.html ?? ''}</dl>`);
 }
 
 export const statementRoutes: Routes = {

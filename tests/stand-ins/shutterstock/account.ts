@@ -21,11 +21,19 @@ function totals({ sales }: ShutterstockState, month?: string) {
   };
 }
 
+/** They come late, and count up in three steps. */
 function figures(state: ShutterstockState): string {
   const { earnings, downloads } = totals(state);
-  return `<a href="/earnings">Unpaid earnings: ${money(totals(state, runningMonth(state)).earnings)}</a>
-    <div data-testid="lifetime-earnings-tabcontent">
-    <h3>${money(earnings)}</h3><h2>${downloads.toLocaleString('en-US')}</h2>downloads</div>`;
+  const unpaid = totals(state, runningMonth(state)).earnings;
+  const steps = [1 / 3, 2 / 3, 1].map(
+    (share) => `<a href="/earnings">Unpaid earnings: ${money(unpaid * share)}</a>
+      <div data-testid="lifetime-earnings-tabcontent"><h3>${money(earnings * share)}</h3>
+      <h2>${Math.floor(downloads * share).toLocaleString('en-US')}</h2>downloads</div>`,
+  );
+  return `<section></section><script>
+    ${JSON.stringify(steps)}.forEach((html, at) =>
+      setTimeout(() => { document.querySelector('section').innerHTML = html; }, 700 * (at + 1)));
+  </script>`;
 }
 
 export const accountRoutes: Routes = {

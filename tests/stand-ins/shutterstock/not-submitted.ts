@@ -84,7 +84,8 @@ export const notSubmittedRoutes: Routes = {
   'GET /api/next/media/list': typedList((type, query, state) => {
     if (query.workflowStatus !== 'ingested') return refuse('Unknown workflowStatus');
     const cards = (query.page ?? '1') === '1' ? lookAtCards(state, type) : cardsOf(state, type);
-    const records = cards.map((card) => recordOf(state, card));
+    const records = cards.map((card) => recordOf(state, card.beforeWrite ?? card));
+    for (const card of cards) card.beforeWrite = undefined;
     return listPage(query.order === 'newest' ? records : records.reverse(), query);
   }),
   'POST /api/next/locale': write<{ locale: string }>(({ locale = 'en' }, state) => {

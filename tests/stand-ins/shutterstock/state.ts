@@ -34,6 +34,8 @@ export interface Asset {
   lingers: number;
   /** Reads of the pending list until the review lists show it. */
   reviewListedAfter: number;
+  /** What the next read of the Not submitted list still shows, after a write. */
+  beforeWrite?: Asset;
 }
 
 type CsvField = 'description' | 'keywords' | 'categories' | 'marks';
@@ -58,7 +60,8 @@ interface Plays {
   blocked?: string[];
   /** Shown when a selection fails the validation, which is otherwise refused without a word. */
   refusalToast?: string;
-  noSuccessToast?: boolean;
+  /** The page says nothing of a submit that was taken, or met the limit. */
+  noToasts?: boolean;
   rejectedAtOnce?: string[];
   approvedAtOnce?: string[];
   undeletable?: string[];

@@ -51,6 +51,7 @@ function save(state: ShutterstockState, cards: Asset[], updates: Update[]) {
   for (const [index, card] of cards.entries()) {
     if (state.plays.writesDoNotStick?.includes(card.originalFilename)) continue;
     const { description, keywords, categories, releases, is_adult } = updates[index] ?? {};
+    card.beforeWrite ??= { ...card };
     card.description = description ?? card.description;
     card.keywords = keywords ?? card.keywords;
     card.categories = categories ?? card.categories;
@@ -91,17 +92,19 @@ export const writeRoutes: Routes = {
     if (!card) return refuse('Unknown media', 404);
     return media ? save(state, [card], [media]) : refuse('media is missing');
   }),
-  'POST /api/next/media/submit': write<{ ids: unknown }>(({ ids }, state) => {
+  'POST /api/next/media/submit': write<{ ids: unknown; preview: string }>(({ ids, preview }, state) => {
     const cards = selection(state, ids);
     if (!cards) return refuse('Unknown media', 404);
     const { plays } = state;
     const outcome = judge(state, cards);
+    const error = outcome === 'limit' && plays.noToasts ? 'MAX_SUBMISSION_COUNT_EXCEEDED' : undefined;
+    if (preview) return json({ error });
     state.submissions.push({ names: cards.map((card) => card.originalFilename), outcome });
     for (const card of cards) {
       if (outcome === 'accepted') accept(state, card);
       else suggestKeywords(card, plays.growingKeywords?.[card.originalFilename]);
     }
-    return json({ outcome, toast: plays.refusalToast, isSilent: plays.noSuccessToast });
+    return json({ outcome, error, toast: plays.refusalToast, isSilent: plays.noToasts });
   }),
   'POST /api/next/media/delete': write<{ ids: unknown }>(({ ids }, state) => {
     const cards = selection(state, ids);

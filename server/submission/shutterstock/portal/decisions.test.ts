@@ -4,7 +4,7 @@ import { acceptedIdsOf, indexIngested } from './leftovers/accepted';
 import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
 import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
 import { correctionOf } from './metadata/corrections';
-import { classifyTargets } from './metadata/verdict';
+import { classifyTargets, findLostMarks } from './metadata/verdict';
 import { buildRepairUpdate, planWriteCalls, type RepairUpdate } from './metadata/write';
 import { parseLimitMediaType, parseSubmittedCount } from './page/notifications';
 import { pickCookiesToRestore } from './session/cookies';
@@ -88,14 +88,15 @@ test.each([
 });
 
 test.each([
-  ['has arrived', true, 'missing on the portal: categories'],
-  ['has not arrived', false, 'the portal did not apply the CSV, so it is not marked as Editorial'],
-])('an editorial photo with a description of its own, whose CSV %s', (_, hasArrived, reason) => {
-  const csvRows = new Map([['a', { ...TOLD, editorial: true }]]);
-  const records = [{ ...card(0), description: 'Lake', keywords: ['lake'], categories: [] }];
-  const toldRows = hasArrived ? csvRows : undefined;
-  const [verdict] = classifyTargets({ targets: ['a.jpg'], records, csvRows, toldRows });
-  expect(verdict).toMatchObject({ ok: false, repairable: hasArrived, reason });
+  [{ categories: ['Nature'] }, []],
+  [{ categories: [12] }, []],
+  [{ categories: [] }, ['Editorial', 'Illustration']],
+  [{ categories: [], isEditorial: true }, ['Illustration']],
+  [{ categories: ['Nature'], isEditorial: false, isIllustration: null }, ['Editorial']],
+])('an editorial illustration whose card has %j lacks the marks %j', (fields, marks) => {
+  const row = { ...TOLD, editorial: true, illustration: true };
+  expect(findLostMarks({ ...card(0), ...fields }, row)).toEqual(marks);
+  expect(findLostMarks({ ...card(0), ...fields }, TOLD)).toEqual([]);
 });
 
 const TOLD = {

@@ -15,6 +15,8 @@ export interface PortalMediaRecord {
   categories?: unknown;
   releases?: unknown;
   isAdult?: unknown;
+  isEditorial?: unknown;
+  isIllustration?: unknown;
   uploadedAt?: unknown;
 }
 

@@ -132,7 +132,7 @@ function uploadConnection(client: Client): UploadConnection {
 function withArrivalCheck(connection: UploadConnection): UploadConnection {
   return {
     ...connection,
-    arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => connection.size(name), failure),
+    arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => connection.size(name), failure, true),
   };
 }
 

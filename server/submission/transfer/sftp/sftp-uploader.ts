@@ -20,12 +20,12 @@ export function uploadViaSftp(
   onProgress: ProgressCallback,
   options: Omit<UploadOptions, 'removeBeforeRetry' | 'stopWorkerOnReconnectFailure'> = {},
 ): Promise<UploadResult> {
-  const { logTag = DEFAULT_SFTP_LOG_TAG, remoteDir, signal } = options;
+  const { logTag = DEFAULT_SFTP_LOG_TAG, signal } = options;
   const abortMode = options.abortMode === 'cut-and-delete' ? 'cut-and-delete' : 'cut-then-check';
   const transport: Transport = {
     word: 'SFTP',
     noConnectionError: 'SFTP reconnect failed — no usable connection',
-    open: async () => uploadConnection(await connectSftp(config, logTag, signal), remoteDir),
+    open: async () => uploadConnection(await connectSftp(config, logTag, signal), options),
   };
   return runUploadPool(transport, paths, onProgress, { ...options, logTag, abortMode });
 }
@@ -34,7 +34,10 @@ function sftpRemotePath(remoteDir: string | undefined, name: string): string {
   return remoteDir ? posix.join(remoteDir, name) : `./${name}`;
 }
 
-function uploadConnection(sftp: SftpConnection, remoteDir?: string): UploadConnection {
+function uploadConnection(
+  sftp: SftpConnection,
+  { remoteDir, ownServer }: Pick<UploadOptions, 'remoteDir' | 'ownServer'>,
+): UploadConnection {
   const remote = (name: string) => sftpRemotePath(remoteDir, name);
   const isThere = (request: Promise<unknown>) =>
     request.then(
@@ -44,7 +47,8 @@ function uploadConnection(sftp: SftpConnection, remoteDir?: string): UploadConne
   const size = async (name: string) => (await sftp.stat(remote(name))).size;
   return {
     put: (path, trace, onOpened) => sftp.put(path, remote(basename(path)), trace, onOpened),
-    arrivedAnyway: (name, failure) => checkUploadAlreadyComplete(() => size(name), failure),
+    arrivedAnyway: (name, failure) =>
+      checkUploadAlreadyComplete(() => size(name), failure, ownServer !== undefined),
     remove: async (name) => ((await isThere(sftp.remove(remote(name)))) ? 'removed' : 'not-found'),
     exists: (name) => isThere(sftp.stat(remote(name))),
     size,

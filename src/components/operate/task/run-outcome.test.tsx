@@ -63,7 +63,9 @@ it('counts the run of the files that were described first together with the run 
   show({ runId: 'ready' }, { runId: 'described' });
   await screen.findByText('5 sent · ✓3 · ✗2');
   screen.getByText('Partly failed');
-  await waitFor(() => expect(told.mock.lastCall?.[0]).toBe('Getty / iStock: 2 of 5 files failed to submit'));
+  await waitFor(() =>
+    expect(told.mock.lastCall?.[0]).toBe('Getty / iStock: 2 of 5 files were not submitted, or not confirmed'),
+  );
 });
 
 it('counts what was left out without a row in the history', async () => {
@@ -170,7 +172,7 @@ it.each([
     follow(end);
     await act(() => new Promise((resolve) => setTimeout(resolve, 200)));
     const texts = told.mock.calls.map(([text]) => text);
-    expect(texts).toEqual(['Getty / iStock: 2 of 2 files failed to submit', ...news]);
+    expect(texts).toEqual(['Getty / iStock: 2 of 2 files were not submitted, or not confirmed', ...news]);
   },
 );
 

@@ -66,7 +66,7 @@ function takeAway(ids) {
 async function submit() {
   const ids = [...ticked];
   const answer = await post('media/submit', { ids });
-  if (answer.outcome === 'limit') toast('warning', words.limit);
+  if (answer.outcome === 'limit' && !answer.isSilent) toast('warning', words.limit);
   if (answer.outcome === 'refused' && answer.toast) toast('warning', answer.toast);
   if (answer.outcome !== 'accepted') return;
   takeAway(ids);
@@ -78,9 +78,10 @@ async function remove() {
   takeAway(deleted);
 }
 
-const submitButton = make(`<button class="MuiButton-contained">${words.submit}</button>`, () =>
-  ask(`<button>${words.confirm}</button>`, submit),
-);
+const submitButton = make(`<button class="MuiButton-contained">${words.submit}</button>`, () => {
+  post('media/submit', { ids: [...cards.keys()], preview: 'true' });
+  ask(`<button>${words.confirm}</button>`, submit);
+});
 const deleteButton = make(`<button data-testid="asset.delete-button">${words.remove}</button>`, () =>
   ask(`<button data-testid="delete-asset-btn">${words.remove}</button>`, remove),
 );
@@ -89,6 +90,8 @@ function drawToolbar() {
   const buttons = [hasDelete && deleteButton, hasSubmit && submitButton].filter(Boolean);
   find('#toolbar').replaceChildren(...(ticked.size ? buttons : []));
 }
+
+find('h1').after(make('<p data-testid="notification-info">News: the weekly submission limit has grown.</p>'));
 
 const room = drawsWhatFits ? Math.floor(innerHeight / CARD_HEIGHT) : Infinity;
 for (const { id, originalFilename } of data.data.slice(0, room)) {

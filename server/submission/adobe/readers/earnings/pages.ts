@@ -70,10 +70,10 @@ export function scrapeAdobeLiveEarnings(
       await safeGoto(page, PORTAL_URLS.portfolio, DASHBOARD_READY);
       await sleep(SETTLE_MS);
     }
-    // A dashboard that has not been drawn is not one that says $0.
+    // A dashboard that has not been drawn is not one that says $0. It may also load anew at any look.
     const drawn = async () => {
-      const figures = await page.evaluate(readDashboard, TIME_FRAME_LIST);
-      return parseDollarAmount(figures.earnings) !== null && figures;
+      const figures = await page.evaluate(readDashboard, TIME_FRAME_LIST).catch(() => undefined);
+      return parseDollarAmount(figures?.earnings) !== null && figures;
     };
     // Some count up to what they show.
     const standingStill = async () => {
@@ -116,8 +116,11 @@ export function scrapeAdobeLiveEarnings(
 
 async function readMonths(page: Page, mode: FetchMode, since?: string): Promise<TableRow[]> {
   await safeGoto(page, buildInsightsUrl(mode, since), TABLE_READY);
+  // They may come later than their table. Who has sold nothing has none.
+  const { waitForSelector: table, timeout } = TABLE_READY;
+  await page.waitForSelector(`${table} td.table__column-date`, { timeout }).catch(() => {});
   await sleep(SETTLE_MS);
-  return parseAdobeInsightsTable(await page.evaluate(readRows, TABLE_READY.waitForSelector));
+  return parseAdobeInsightsTable(await page.evaluate(readRows, table));
 }
 
 async function lifetimeTotal(page: Page, history: readonly TableRow[]): Promise<number> {

@@ -6,7 +6,7 @@ import { readStatements } from './statement-view';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const amountOf = (text: string) => Number.parseFloat(text);
+const figuresIn = (text: string) => ({ amount: Number.parseFloat(text), paymentDate: null, isPaid: false });
 
 /** The newest month comes first, and is shown when the page opens. `loading` is shown until a statement has come. */
 async function read(
@@ -31,9 +31,9 @@ async function read(
     page as unknown as Page,
     wanted.map((at) => months[at]!),
     months,
-    amountOf,
+    figuresIn,
   ).then(
-    (texts) => wanted.map((at) => amountOf(texts.get(months[at]!) ?? '-1') || 0),
+    (statements) => wanted.map((at) => (statements.get(months[at]!)?.amount ?? -1) || 0),
     (error: Error) => error.message,
   );
   await vi.runAllTimersAsync();

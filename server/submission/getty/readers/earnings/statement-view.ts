@@ -1,6 +1,7 @@
 /*
- * The page shows one statement at a time, and only its text tells when the chosen one has arrived. Two months that
- * paid nothing have the same text, so a month is believed only when the text has been seen to change to it.
+ * The page shows one statement at a time, and only its figures tell when the chosen one has arrived: other text names the
+ * month at once, or tells the time. Two months that paid nothing have the same figures, so a month is believed only when
+ * they have been seen to change to it.
  */
 import type { Page } from 'puppeteer-core';
 import { pollUntil, sleep } from '../../../../lib/waits';
@@ -22,51 +23,64 @@ export interface Month {
   label: string;
 }
 
-/** NaN where the text has none, as while a statement loads. */
-type AmountOf = (text: string) => number;
+export interface Figures {
+  /** NaN where there is none, as while a statement loads. */
+  amount: number;
+  paymentDate: string | null;
+  /** The date stands right behind its label. */
+  isPaid: boolean;
+}
+type FiguresIn = (text: string) => Figures;
+type Statement = Figures & { text: string };
 
-/** The text of each month's statement. Fails when one does not arrive. */
+const keyOf = ({ amount, paymentDate, isPaid }: Figures) => [amount, paymentDate, isPaid].join();
+const isSame = (one: Figures, other?: Figures) => other !== undefined && keyOf(one) === keyOf(other);
+
+/** Each month's statement. Fails when one does not arrive. */
 export async function readStatements(
   page: Page,
   months: readonly Month[],
   published: readonly Month[],
-  amountOf: AmountOf,
-): Promise<Map<Month, string>> {
-  const view = await watchStatement(page, amountOf);
-  const texts = new Map<Month, string>();
+  figuresIn: FiguresIn,
+): Promise<Map<Month, Figures>> {
+  const view = await watchStatement(page, figuresIn);
+  const statements = new Map<Month, Statement>();
   const unchanged: Month[] = [];
-  let paid: [Month, string] | undefined;
+  let paid: [Month, Statement] | undefined;
 
   /** From a statement with a payout every other one is a change. */
   const leadAway = async () => {
     if (paid && !(await view.choose(paid[0], paid[1]))) throw notArrived(paid[0]);
   };
   for (const month of months) {
-    if (!(amountOf(view.text()) > 0)) await leadAway();
-    const text = await view.choose(month);
-    if (text === undefined) unchanged.push(month);
-    else texts.set(month, text);
-    if (text && amountOf(text) > 0) paid = [month, text];
+    if (!(view.shown().amount > 0)) await leadAway();
+    const statement = await view.choose(month);
+    if (!statement) {
+      unchanged.push(month);
+      continue;
+    }
+    statements.set(month, statement);
+    if (statement.amount > 0) paid = [month, statement];
   }
 
   // A slow page can hide it from one search. One for each month would take hours.
-  for (const _ of unchanged.slice(0, 3)) paid ??= await findPayout(view, published, amountOf);
+  for (const _ of unchanged.slice(0, 3)) paid ??= await findPayout(view, published);
   for (const month of unchanged) {
     await leadAway();
-    const text = paid && paid[0] !== month ? await view.choose(month) : view.text();
+    const statement = paid && paid[0] !== month ? await view.choose(month) : view.shown();
     // Without any payout all are alike, as is the only one that there is.
     const isSure = paid || !view.hasSeenPayout() || published.length === 1;
-    if (text === undefined || !isSure) throw notArrived(month);
-    texts.set(month, text);
+    if (!statement || !isSure) throw notArrived(month);
+    statements.set(month, statement);
   }
 
   // Two months may both have paid nothing, but not the same sum on the same day: one came late, after the next.
   const payouts = new Set<string>();
-  for (const [month, text] of texts) {
-    if (payouts.has(text)) throw notArrived(month);
-    if (amountOf(text) > 0) payouts.add(text);
+  for (const [month, statement] of statements) {
+    if (payouts.has(keyOf(statement))) throw notArrived(month);
+    if (statement.amount > 0) payouts.add(keyOf(statement));
   }
-  return texts;
+  return statements;
 }
 
 function notArrived({ label }: Month): Error {
@@ -79,58 +93,62 @@ type StatementView = Awaited<ReturnType<typeof watchStatement>>;
 async function findPayout(
   view: StatementView,
   published: readonly Month[],
-  amountOf: AmountOf,
-): Promise<[Month, string] | undefined> {
+): Promise<[Month, Statement] | undefined> {
   for (const month of published) await view.glance(month);
   await view.rest();
   if (!view.hasSeenPayout()) return undefined;
   for (const month of published) {
-    const text = await view.choose(month);
-    if (text && amountOf(text) > 0) return [month, text];
+    const statement = await view.choose(month);
+    if (statement && statement.amount > 0) return [month, statement];
   }
   return undefined;
 }
 
-async function watchStatement(page: Page, amountOf: AmountOf) {
-  const readText = () => page.evaluate(() => document.body.textContent);
+async function watchStatement(page: Page, figuresIn: FiguresIn) {
   /** Texts without an amount that have stood for long, so that no statement is on its way. */
   const blanks = new Set<string>();
-  let shown = await settled(await readText());
-  let hasSeenPayout = amountOf(shown) > 0;
+  let hasSeenPayout = false;
+  const read = async (): Promise<Statement> => {
+    const text = await page.evaluate(() => document.body.textContent);
+    const statement = { text, ...figuresIn(text) };
+    hasSeenPayout ||= statement.amount > 0;
+    return statement;
+  };
+  let shown = await settled(await read());
   /** A statement that was given up on may still come, and would pass for the next. */
   let isBehind = false;
 
-  async function otherThan(known: string, timeoutMs: number): Promise<string | undefined> {
+  async function otherThan(known: Statement, timeoutMs: number): Promise<Statement | undefined> {
     const differs = async () => {
-      const text = await readText();
-      return text !== known && { text };
+      const statement = await read();
+      return !isSame(statement, known) && statement;
     };
     const waited = await pollUntil(differs, { everyMs: LOOK_MS, timeoutMs });
-    return waited.outcome === 'done' ? waited.value.text : undefined;
+    return waited.outcome === 'done' ? waited.value : undefined;
   }
 
-  /** Gives the text that follows one without an amount, unless that stands. */
-  async function settled(text: string): Promise<string> {
-    let [last, since] = [text, Date.now()];
+  /** Gives the statement that follows one without an amount, unless that stands. */
+  async function settled(statement: Statement): Promise<Statement> {
+    let [last, since] = [statement, Date.now()];
     const rests = async () => {
-      if (!Number.isNaN(amountOf(last)) || blanks.has(last) || Date.now() - since >= QUIET_MS) return true;
-      const now = await readText();
-      if (now !== last) [last, since] = [now, Date.now()];
+      if (!Number.isNaN(last.amount) || blanks.has(last.text) || Date.now() - since >= QUIET_MS) return true;
+      const now = await read();
+      if (!isSame(now, last)) since = Date.now();
+      last = now;
       return false;
     };
     const waited = await pollUntil(rests, { everyMs: LOOK_MS, timeoutMs: LONGEST_LOAD_MS });
     if (waited.outcome !== 'done') throw new Error('The statement page did not finish loading');
-    if (Number.isNaN(amountOf(last))) blanks.add(last);
+    if (Number.isNaN(last.amount)) blanks.add(last.text);
     return last;
   }
 
   async function changes(timeoutMs = SLOW_UPDATE_MS): Promise<boolean> {
     const other = await otherThan(shown, timeoutMs);
-    if (other === undefined) return false;
-    const text = await settled(other);
-    if (text === shown) return changes(timeoutMs);
-    shown = text;
-    hasSeenPayout ||= amountOf(shown) > 0;
+    // Beside a statement without an amount, one that loads looks the same.
+    const statement = await settled(other ?? (await read()));
+    if (isSame(statement, shown)) return other !== undefined && changes(timeoutMs);
+    shown = statement;
     return true;
   }
 
@@ -143,21 +161,22 @@ async function watchStatement(page: Page, amountOf: AmountOf) {
     await page.select(STATEMENT_LIST, value);
     await sleep(UPDATE_MS);
     isBehind = true;
+    await read();
   }
 
   return {
-    text: () => shown,
+    shown: () => shown,
     hasSeenPayout: () => hasSeenPayout,
     glance,
     rest,
-    /** Gives the text that the page has changed to, or to `wanted`; nothing when it stays the same. */
-    async choose(month: Month, wanted?: string): Promise<string | undefined> {
+    /** Gives the statement that the page has changed to, or to `wanted`; nothing when it stays the same. */
+    async choose(month: Month, wanted?: Statement): Promise<Statement | undefined> {
       const wasBehind = isBehind;
       await glance(month);
-      if (shown !== wanted && !(await changes())) return undefined;
+      if (!isSame(shown, wanted) && !(await changes())) return undefined;
       if (wasBehind) await rest();
       isBehind = false;
-      if (wanted !== undefined && shown !== wanted) return undefined;
+      if (wanted && !isSame(shown, wanted)) return undefined;
       return shown;
     },
   };

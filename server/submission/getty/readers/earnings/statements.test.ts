@@ -23,7 +23,7 @@ test.each([
     url: () => 'https://accountmanagement.gettyimages.com/Reports/Statement',
     waitForSelector: async () => ({}),
     $$eval: async (_: string, read: (options: object[]) => unknown) => read([{ value: '2025-03-01', text }]),
-    evaluate: async () => statement,
+    evaluate: async () => `${statement} It is ${Date.now()}`,
     select: async () => [],
   };
   const reading = scrapeGettyStatementHistory(page as unknown as Page);

@@ -6,7 +6,7 @@ import { getLogger } from '../../../../lib/logger/registry';
 import type { DomElement } from '../../../browser/page-dom';
 import { type EarningsScrapeResult, scrape } from '../../../checks/earnings/scrape-result';
 import type { HistoryOptions } from '../../../core/earnings-source';
-import { type Month, readStatements, STATEMENT_LIST } from './statement-view';
+import { type Figures, type Month, readStatements, STATEMENT_LIST } from './statement-view';
 
 declare const document: DomElement & { title: string; body: DomElement };
 
@@ -30,16 +30,14 @@ export async function scrapeGettyStatementHistory(
     );
     log(`Reading ${months.length} of ${published.length} months`);
 
-    const texts = await readStatements(page, months, published, (text) => figuresIn(text).amount).catch(
-      (error) => {
-        assertSignedIn();
-        throw error;
-      },
-    );
+    const statements = await readStatements(page, months, published, figuresIn).catch((error) => {
+      assertSignedIn();
+      throw error;
+    });
     assertSignedIn();
     const rows = months.map((month): EarningsHistoryInput => {
       const { value, label } = month;
-      const { amount: shown, paymentDate, isPaid } = figuresIn(texts.get(month) ?? '');
+      const { amount: shown, paymentDate, isPaid } = statements.get(month) ?? figuresIn('');
       if (isPaid && Number.isNaN(shown))
         throw new Error('Getty tells of a payment, but not of how many dollars');
       const amount = shown || 0;
@@ -67,7 +65,7 @@ export async function scrapeGettyStatementHistory(
  * The date must have its full form, or the label after an empty slot would be taken for it. Only one right behind its
  * label tells of a payment: without any, the next date on the page is found.
  */
-function figuresIn(text: string): { amount: number; paymentDate: string | null; isPaid: boolean } {
+function figuresIn(text: string): Figures {
   const figure = text.match(/Payment amount[^\p{Sc}]*\$\s*([\d,.]+)/iu)?.[1] ?? '';
   const [, gap, date] =
     text.match(/Payment date([\s\S]*?)([A-Z][a-z]+day,\s*[A-Z][a-z]+\s+\d{1,2},\s*\d{4})/) ?? [];

@@ -4,7 +4,7 @@ import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
-import { readAwaitingList } from '../awaiting-read';
+import { LIST_LAG_MS, readAwaitingList } from '../awaiting-read';
 import type { OnStep } from '../batch-result';
 import { log } from '../log';
 import { groupByNameKey, idOf, mediaTypeOf, type NamedRecord } from '../media';
@@ -18,8 +18,6 @@ import {
 import { pressDelete } from '../page/controls';
 import { without } from './rules';
 
-/** The list may lag behind a delete. */
-const SHUTTER_DELETE_RECHECK_MS = 3000;
 const MAX_KEEP_ONE_PASSES = 5;
 
 const LIST_UNREADABLE = 'the awaiting list could not be read';
@@ -85,12 +83,12 @@ export async function deleteStuckFiles(
 
     endOnStop(signal);
     onStep?.('delete-stuck', `Deleting ${wanted.length} stuck files from portal…`);
-    const { ticked, skipped } = await openAndTick(page, isVideo, wanted);
+    const { ticked, skipped, others } = await openAndTick(page, isVideo, wanted);
     tellOf(skipped, 'left on the portal (shown on two cards, so neither is selected)');
     if (ticked === 0) return report([]);
     endOnStop(signal);
     const tried = without(wanted, skipped);
-    if (!(await pressDelete(page, tried))) end(NO_CONTROLS);
+    if (!(await pressDelete(page, others))) end(NO_CONTROLS);
 
     const readGone = async () => {
       const after = (await read()) ?? end(NOT_CONFIRMED);
@@ -98,7 +96,7 @@ export async function deleteStuckFiles(
     };
     let removed = await readGone();
     if (removed.length < tried.length) {
-      await sleep(SHUTTER_DELETE_RECHECK_MS);
+      await sleep(LIST_LAG_MS);
       removed = await readGone();
     }
     const still = without(wanted, removed);
@@ -175,8 +173,10 @@ async function openAndTick(page: Page, isVideo: boolean, names: readonly string[
     skipped = names.filter((name) => keys.includes(shutterstockNameKey(name)));
   };
   const keys = new Set(names.map(shutterstockNameKey));
-  const ticked = hasCards ? await clickMatchingCheckboxes(page, keys, { onSkipped }) : 0;
-  return { ticked, skipped };
+  const { ticked, others } = hasCards
+    ? await clickMatchingCheckboxes(page, keys, { onSkipped })
+    : { ticked: 0, others: [] };
+  return { ticked, skipped, others };
 }
 
 /** The name that it shows. */
@@ -191,7 +191,8 @@ async function findLastCard(page: Page, isVideo: boolean, name: string, listed: 
 }
 
 async function deleteCard(page: Page, shownName: string): Promise<boolean> {
-  return (await tickCards(page, [shownName])) === 1 && pressDelete(page, [shownName]);
+  const { ticked, others } = await tickCards(page, [shownName]);
+  return ticked === 1 && pressDelete(page, others);
 }
 
 /** A reason to go no further, as opposed to a failure. */

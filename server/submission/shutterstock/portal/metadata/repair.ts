@@ -1,14 +1,22 @@
 /* A submit is taken all or nothing, so one file without a category would keep the others out. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
+import { sleep } from '../../../../lib/waits';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
-import { fetchIngestedMedia } from '../awaiting-read';
+import { fetchIngestedMedia, LIST_LAG_MS } from '../awaiting-read';
 import type { Exclusion } from '../batch-result';
 import { type CsvRow, type CsvRowMap, mediaTypeOf, type PortalMediaRecord } from '../media';
 import { resolveCategoryIds } from './category-ids';
 import { confirmRepairs, reasonFor } from './confirm';
 import { type Correction, changedMarks, correctionOf } from './corrections';
-import { classifyTargets, type MatchScope, readCategoryNames, recordMatcher, type Verdict } from './verdict';
+import {
+  classifyTargets,
+  findLostMarks,
+  type MatchScope,
+  readCategoryNames,
+  recordMatcher,
+  type Verdict,
+} from './verdict';
 import { buildRepairUpdate, bulkUpdateMetadata, type RepairUpdate } from './write';
 
 const LOGGED_RECORD_LENGTH = 1500;
@@ -66,25 +74,35 @@ export async function verifyAndRepairMetadata(input: RepairInput): Promise<Repai
   const sent = await write(input, planned.updates);
   const checked = await confirm(input, sent.written, corrections);
   const sameName = [...shared, ...checked.sameName];
+  const excluded = [
+    ...changed,
+    ...hopeless.map(({ name, reason }) => ({ name, reason })),
+    ...planned.excluded,
+    ...sent.excluded,
+    ...checked.excluded,
+  ];
+  const heldBack = new Set([...sameName, ...excluded.map(({ name }) => name)]);
+  const whole = targets.filter((name) => !heldBack.has(name));
   return {
     repaired: checked.confirmed,
-    excluded: [
-      ...changed,
-      ...hopeless.map(({ name, reason, lostMarks }) =>
-        lostMarks && input.toldRows ? leftForUser(name, lostMarks) : { name, reason },
-      ),
-      ...planned.excluded,
-      ...sent.excluded,
-      ...checked.excluded,
-    ],
+    excluded: [...excluded, ...findUnmarked(input, whole, records)],
     ...(sameName.length > 0 && { sameName }),
   };
 }
 
-/** Sent again, it would most likely arrive in the same way. */
-function leftForUser(name: string, marks: readonly string[]): Exclusion {
-  const reason = `Shutterstock did not take over its texts. Fill them in there, tick ${marks.join(' and ')} and submit it.`;
-  return { name, reason, isForUser: true };
+/** They are left to their user: sent again, they would most likely arrive in the same way. */
+function findUnmarked(
+  input: RepairInput,
+  names: readonly string[],
+  records: readonly PortalMediaRecord[],
+): Exclusion[] {
+  const match = recordMatcher(records, input);
+  return names.flatMap((name) => {
+    const [card, row] = [match(name), input.csvRows.get(shutterstockNameKey(name))];
+    const marks = typeof card === 'object' && row ? findLostMarks(card, row) : [];
+    const reason = `Shutterstock did not mark it as ${marks.join(' and ')}. Set that there and submit it.`;
+    return marks.length > 0 ? { name, reason, isForUser: true } : [];
+  });
 }
 
 /** What was changed after the CSV had left. */
@@ -183,20 +201,21 @@ async function confirm(
   const { page, isVideo, csvRows, acceptedIds, ownRecordIds, log } = input;
   const unchecked = { confirmed: [...written.keys()], excluded: [], sameName: [] };
   if (written.size === 0) return unchecked;
-  const after = await fetchIngestedMedia(page, mediaTypeOf(isVideo)).catch(() => null);
-  if (!after) {
+  const look = async () => {
+    const after = await fetchIngestedMedia(page, mediaTypeOf(isVideo)).catch(() => null);
+    return (
+      after && confirmRepairs({ written, after, csvRows, isVideo, corrections, acceptedIds, ownRecordIds })
+    );
+  };
+  let checked = await look();
+  if (checked && checked.excluded.length > 0) {
+    await sleep(LIST_LAG_MS);
+    checked = (await look()) ?? checked;
+  }
+  if (!checked) {
     log('metadata repair could not be confirmed — re-read failed; proceeding with the attempt');
     return unchecked;
   }
-  const checked = confirmRepairs({
-    written,
-    after,
-    csvRows,
-    isVideo,
-    corrections,
-    acceptedIds,
-    ownRecordIds,
-  });
   log(`metadata repair: ${checked.confirmed.length}/${written.size} confirmed on re-read`);
   return checked;
 }

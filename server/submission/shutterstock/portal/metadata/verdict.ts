@@ -25,8 +25,6 @@ export interface Verdict {
   repairable: boolean;
   /** For the user. Empty when `ok`. */
   reason: string;
-  /** Marks that the card was to get from the CSV, and has not. */
-  lostMarks?: string[];
   sameName: boolean;
 }
 
@@ -34,8 +32,6 @@ interface ClassifyInput extends MatchScope {
   targets: readonly string[];
   records: readonly PortalMediaRecord[];
   csvRows: CsvRowMap;
-  /** What the CSV said, if it has arrived. */
-  toldRows?: CsvRowMap;
   checkReleases?: boolean;
 }
 
@@ -58,19 +54,29 @@ export function recordMatcher(
 }
 
 export function classifyTargets(input: ClassifyInput): Verdict[] {
-  const { targets, records, csvRows, toldRows, checkReleases = true } = input;
+  const { targets, records, csvRows, checkReleases = true } = input;
   const match = recordMatcher(records, input);
-  return targets.map((name) => {
-    const key = shutterstockNameKey(name);
-    return {
-      name,
-      ok: false,
-      repairable: false,
-      reason: '',
-      sameName: false,
-      ...judge(match(name), csvRows.get(key), toldRows?.has(key) === true, checkReleases),
-    };
-  });
+  return targets.map((name) => ({
+    name,
+    ok: false,
+    repairable: false,
+    reason: '',
+    sameName: false,
+    ...judge(match(name), csvRows.get(shutterstockNameKey(name)), checkReleases),
+  }));
+}
+
+/**
+ * The marks that the card was to get, and has not. Only a CSV can set them: without them the file would go out as an
+ * ordinary photo. Where the list does not tell, its category does, for a row of the CSV is taken whole or not at all.
+ */
+export function findLostMarks(card: PortalMediaRecord, row: CsvRow): string[] {
+  const wasRowTaken = readCategoryNames(card.categories)?.length !== 0;
+  const isSet = (mark: unknown) => (typeof mark === 'boolean' ? mark : wasRowTaken);
+  return [
+    row.editorial && !isSet(card.isEditorial) ? 'Editorial' : [],
+    row.illustration && !isSet(card.isIllustration) ? 'Illustration' : [],
+  ].flat();
 }
 
 /** Names, or ids as texts. Null for a shape that cannot be read. */
@@ -89,12 +95,7 @@ export function keywordsOf({ keywords }: PortalMediaRecord): readonly unknown[] 
   return Array.isArray(keywords) ? keywords : [];
 }
 
-function judge(
-  record: Match,
-  row: CsvRow | undefined,
-  hasCsvArrived: boolean,
-  checkReleases: boolean,
-): Partial<Verdict> {
+function judge(record: Match, row: CsvRow | undefined, checkReleases: boolean): Partial<Verdict> {
   if (record === 'same-name') return { reason: 'another card on Shutterstock has this name', sameName: true };
   // Not listed yet: a matter of time, not of metadata.
   if (!record) return { ok: true };
@@ -105,20 +106,10 @@ function judge(
     return { reason: 'no category on the portal and none in the uploaded CSV' };
   }
 
-  const lacksDescription = descriptionOf(record) === '';
-  // Only the CSV can set these two marks. Repaired without them, the file would go out as a commercial photo.
-  const lostMarks = [row?.editorial ? 'Editorial' : [], row?.illustration ? 'Illustration' : []].flat();
-  // A photo can bring its description by itself.
-  const isCsvMissing = lacksCategory && (lacksDescription || !hasCsvArrived);
-  if (isCsvMissing && lostMarks.length > 0) {
-    const reason = `the portal did not apply the CSV, so it is not marked as ${lostMarks.join(' and ')}`;
-    return { reason, lostMarks };
-  }
-
   const releases = checkReleases ? releasesToAttach(record, row) : [];
   const missing = [
     lacksCategory && 'categories',
-    lacksDescription && row?.description.trim() && 'description',
+    descriptionOf(record) === '' && row?.description.trim() && 'description',
     keywordsOf(record).length === 0 && row?.keywords.length && 'keywords',
     releases.length > 0 && formatReleaseIds(releases),
   ].filter(Boolean);

@@ -1,12 +1,10 @@
 /* The cards of the Not submitted page. A card carries no id: the name it shows is its only tie to a file. */
 import type { Page } from 'puppeteer-core';
 import { errorText } from '../../../../lib/error-text';
-import { pollUntil } from '../../../../lib/waits';
 import { isLoginPage } from '../../../browser/login-page';
 import { navigateAndWait } from '../../../browser/navigation';
 import type { DomDocument } from '../../../browser/page-dom';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
-import { listNames } from '../../../core/run-voice';
 import { log } from '../log';
 import { SEL } from '../selectors';
 import { notSubmittedUrl } from '../urls';
@@ -15,9 +13,6 @@ export const ANSWERED_WITH_LOGIN = 'the Not submitted page answered with the log
 
 const FIRST_GLANCE_MS = 500;
 const CARD_WAIT_MS = 15_000;
-const UNTICK_LIMIT_MS = 5000;
-/** A second click would tick the card again, so the page has some time to show the first. */
-const UNTICK_PAUSE_MS = 500;
 
 export interface NotSubmittedPageRead {
   complete: boolean;
@@ -30,6 +25,13 @@ interface RenderedCard {
   /** Empty when it cannot be read. */
   name: string;
   selected: boolean;
+}
+
+interface Ticks {
+  /** How many of the wanted cards are ticked then: the page may tick a card by itself. */
+  ticked: number;
+  /** What the other cards showed. */
+  others: string[];
 }
 
 declare const document: DomDocument;
@@ -71,31 +73,22 @@ export async function readCardNames(page: Page): Promise<Map<string, string[]>> 
   return names;
 }
 
-/** Takes the names as the cards show them. Gives how many of them are ticked then: the page may tick a card by itself. */
-export async function tickCards(page: Page, shownNames: readonly string[]): Promise<number> {
+/** Takes the names as the cards show them. */
+export async function tickCards(page: Page, shownNames: readonly string[]): Promise<Ticks> {
   const cards = await visitCards(page, shownNames, false);
-  const ticked = new Set(cards.flatMap(({ name, selected }) => (selected ? name : [])));
-  return shownNames.filter((name) => ticked.has(name)).length;
+  const selected = new Set(cards.flatMap((card) => (card.selected ? card.name : [])));
+  return {
+    ticked: shownNames.filter((name) => selected.has(name)).length,
+    others: cards.flatMap(({ name }) => (name && !shownNames.includes(name) ? name : [])),
+  };
 }
 
 /**
- * What is ticked is submitted or deleted, also what somebody who looks on has ticked. Leaves one card ticked for each
- * name at most, and throws when the page keeps another one ticked.
+ * What is ticked is submitted or deleted, also what somebody who looks on has ticked. `others` are known from the
+ * ticking: the page may name a card in other words once it is ticked, so words that are new may be those of ours.
  */
-export async function untickOthers(page: Page, names: readonly string[]): Promise<void> {
-  let others: string[] = [];
-  const isDone = async () => {
-    const meant = new Set(names.map(shutterstockNameKey));
-    others = (await readRenderedCards(page)).flatMap(({ name, selected }) =>
-      selected && !meant.delete(shutterstockNameKey(name)) ? name : [],
-    );
-    if (others.length > 0) await visitCards(page, others, true);
-    return others.length === 0;
-  };
-  const { outcome } = await pollUntil(isDone, { everyMs: UNTICK_PAUSE_MS, timeoutMs: UNTICK_LIMIT_MS });
-  if (outcome === 'done') return;
-  const which = others.length > 0 ? `: ${listNames(others)}` : '';
-  throw new Error(`Nothing was pressed, for Shutterstock's page keeps other files selected${which}`);
+export async function untickCards(page: Page, others: readonly string[]): Promise<void> {
+  await visitCards(page, others, true);
 }
 
 /**
@@ -136,7 +129,7 @@ export async function clickMatchingCheckboxes(
   page: Page,
   keys: ReadonlySet<string>,
   { onSkipped }: { onSkipped?: (keys: string[]) => void } = {},
-): Promise<number> {
+): Promise<Ticks> {
   const wanted = [...(await readCardNames(page))].filter(([key]) => keys.has(key));
   const skipped = wanted.filter(([, shown]) => shown.length > 1).map(([key]) => key);
   if (skipped.length > 0) onSkipped?.(skipped);

@@ -5,7 +5,7 @@ import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
 import { log } from '../log';
 import { DELETE_SEL, SEL, SUBMIT_BY_ATTRIBUTE, SUBMIT_KEYWORDS } from '../selectors';
-import { untickOthers } from './cards';
+import { untickCards } from './cards';
 
 const SUBMIT_SEARCH_PASSES = 3;
 const SUBMIT_SEARCH_PAUSE_MS = 3000;
@@ -17,22 +17,29 @@ const MAX_DUMPED_BUTTONS = 20;
 const SHOWN = { visibilityProperty: true, opacityProperty: true };
 
 declare const document: DomDocument;
-declare const window: { __cvoShownBeforeSubmit?: DomElement[] };
+declare const window: {
+  __cvoBeforeSubmit?: Map<DomElement, { text: string; isShown: boolean }>;
+  __cvoAnswered?: DomElement;
+};
 
-/** With `names`, only their cards are left ticked. */
-export async function findSubmitButton(page: Page, names?: readonly string[]): Promise<ElementHandle | null> {
+/** Unticks the cards of `others` first. */
+export async function findSubmitButton(
+  page: Page,
+  others: readonly string[] = [],
+): Promise<ElementHandle | null> {
   for (let pass = 1; pass <= SUBMIT_SEARCH_PASSES; pass++) {
     if (pass > 1) {
       log(`Retrying submit button search (attempt ${pass})...`);
       await sleep(SUBMIT_SEARCH_PAUSE_MS);
     }
-    if (names) await untickOthers(page, names);
+    await untickCards(page, others);
     const found = await page.evaluateHandle(
       findSubmitInPage,
       SHOWN,
       SEL,
       SUBMIT_KEYWORDS,
       SUBMIT_BY_ATTRIBUTE,
+      pass === SUBMIT_SEARCH_PASSES,
     );
     const button = found.asElement();
     if (button) return button as ElementHandle;
@@ -45,7 +52,9 @@ export async function clickSubmit(page: Page, button: ElementHandle): Promise<vo
   await page.evaluate(
     (found, shown) => {
       const buttons = [...document.querySelectorAll('button')];
-      window.__cvoShownBeforeSubmit = buttons.filter((one) => one.checkVisibility(shown));
+      window.__cvoBeforeSubmit = new Map(
+        buttons.map((one) => [one, { text: one.textContent, isShown: one.checkVisibility(shown) }]),
+      );
       (found as unknown as DomElement).click();
     },
     button,
@@ -53,29 +62,35 @@ export async function clickSubmit(page: Page, button: ElementHandle): Promise<vo
   );
 }
 
-/** The portal does not always ask. Only what the click on Submit has brought up can be its question. */
+/**
+ * The portal does not always ask. Only what the click on Submit has brought up can be its question, be it in new words
+ * on a button that was there. May be called again: a question that came late is answered then, and none twice.
+ */
 export async function handleConfirmDialog(page: Page): Promise<void> {
   const confirmed = await page.evaluate((shown) => {
-    const before = window.__cvoShownBeforeSubmit ?? [];
-    const cameUp = [...document.querySelectorAll('button')].filter(
-      (one) => one.checkVisibility(shown) && !before.includes(one),
-    );
+    const cameUp = [...document.querySelectorAll('button')].filter((one) => {
+      if (one.disabled || one === window.__cvoAnswered) return false;
+      const before = window.__cvoBeforeSubmit?.get(one);
+      const hasNewWords = before && before.text !== one.textContent;
+      return hasNewWords || (!before?.isShown && one.checkVisibility(shown));
+    });
     // A notice may come up, too, and "OK" only closes it.
     const [button] = ['Confirm', 'Yes', 'OK'].flatMap((word) =>
       cameUp.filter(({ textContent }) => textContent.includes(word)),
     );
     const text = button?.textContent?.trim();
+    window.__cvoAnswered = button;
     button?.click();
     return text;
   }, SHOWN);
   if (confirmed) log(`Confirmed: "${confirmed}"`);
 }
 
-/** Deletes the ticked cards of these names. False when a control is missing; the ticks are then still there. */
-export async function pressDelete(page: Page, names: readonly string[]): Promise<boolean> {
+/** Deletes the ticked cards but for `others`. False when a control is missing; the ticks are then still there. */
+export async function pressDelete(page: Page, others: readonly string[]): Promise<boolean> {
   for (const control of [DELETE_SEL.deleteButton, DELETE_SEL.confirmDeleteButton]) {
     await sleep(BEFORE_DELETE_CLICK_MS);
-    await untickOthers(page, names);
+    await untickCards(page, others);
     if (!(await jsClick(page, control))) return false;
   }
   await sleep(AFTER_DELETE_MS);
@@ -102,20 +117,25 @@ function findSubmitInPage(
   sel: typeof SEL,
   words: string[],
   byAttribute: string[],
+  isLastLook: boolean,
 ): DomElement | null {
   const find = (selector: string) =>
     [...document.querySelectorAll(selector)].filter((button) => button.checkVisibility(shown));
   const contained = find(sel.muiContained);
   const saysSubmit = ({ textContent }: DomElement) =>
     words.some((word) => textContent?.toLowerCase().includes(word));
-  const saysDelete = (button: DomElement) =>
-    ['data-testid', 'aria-label'].some((name) => /delete|remove/i.test(button.getAttribute(name) ?? '')) ||
-    /delete|remove/i.test(button.textContent);
-  return (
+  const named =
     contained.find(saysSubmit) ??
+    // Chrome may call it hidden although the user sees it.
+    [...document.querySelectorAll(sel.muiContained)].find((one) => /submit/i.test(one.textContent)) ??
     find(sel.allButtons).find(saysSubmit) ??
-    byAttribute.flatMap(find)[0] ??
-    contained.find((button) => !button.disabled && !saysDelete(button)) ??
-    null
-  );
+    byAttribute.flatMap(find)[0];
+  // It may take the page some seconds to let it be pressed.
+  if (named) return named.disabled && !isLastLook ? null : named;
+
+  const saysOther = (button: DomElement) =>
+    [button.getAttribute('data-testid'), button.getAttribute('aria-label'), button.textContent].some((text) =>
+      /delete|remove|discard|trash|archive|cancel/i.test(text ?? ''),
+    );
+  return contained.find((button) => !button.disabled && !saysOther(button)) ?? null;
 }

@@ -1,8 +1,10 @@
-/* A toast is the portal's only word on a refused submit, and it closes by itself. So the page notes each at once. */
-import type { Page } from 'puppeteer-core';
+/* What the portal says to a submit. A toast closes by itself, so the page notes each at once. */
+import type { HTTPResponse, Page } from 'puppeteer-core';
 import type { DomDocument, DomElement } from '../../../browser/page-dom';
 import { type MediaType, mediaTypeOf } from '../media';
 import { NOTIFICATION_SELECTOR } from '../selectors';
+
+const SUBMIT_REQUEST = '/api/next/media/submit';
 
 interface PortalNotification {
   severity: string;
@@ -39,6 +41,26 @@ export async function readLimitObservation(page: Page, isVideo: boolean): Promis
   const notices = notifications.filter(({ text }) => isSubmissionLimitText(text));
   const named = notices.map(({ text }) => parseLimitMediaType(text)).findLast((type) => type !== null);
   return { hit: notices.length > 0, mediaType: named ?? mediaTypeOf(isVideo), notifications };
+}
+
+/**
+ * The page does not always tell of the limit, but the answer to its own request does. The function that this gives ends
+ * the watch, and tells whether one has.
+ */
+export function watchForLimit(page: Page): () => boolean {
+  let isReached = false;
+  const read = async (response: HTTPResponse) => {
+    // The page may also ask beforehand what a submit would bring.
+    const isSubmit = response.url().includes(SUBMIT_REQUEST);
+    if (!isSubmit || response.request().postData()?.includes('"preview":"true"')) return;
+    const text = await response.text().catch(() => '');
+    isReached ||= text.includes('MAX_SUBMISSION_COUNT_EXCEEDED');
+  };
+  page.on('response', read);
+  return () => {
+    page.off('response', read);
+    return isReached;
+  };
 }
 
 function normalizeNotificationText(text: string): string {

@@ -1,7 +1,7 @@
 /* Signed in is whoever is not sent to a sign-in address. The stored login is typed, but only the user sends it. */
 import type { Page } from 'puppeteer-core';
 import { sleep } from '../../../../lib/waits';
-import { autoFillCredentials, isLoginPage } from '../../../browser/login-page';
+import { autoFillCredentials, EMAIL_FIELD, isLoginPage, PASSWORD_FIELD } from '../../../browser/login-page';
 import { LoginRequiredError } from '../../../browser/page-reads';
 import type { SessionOptions } from '../../../browser/session';
 import type { SignInRules, SignInVerdict, UserWaitRules } from '../../../browser/sign-in';
@@ -15,6 +15,8 @@ export const SETTLE_MS = 1000;
 
 const LOGIN_POLL_MS = 1000;
 const LOAD_TIMEOUT_MS = 30_000;
+const FORM_WAIT_MS = 10_000;
+const LOGIN_FIELD = `${EMAIL_FIELD}, ${PASSWORD_FIELD}`;
 
 export interface Login {
   user?: string | null;
@@ -58,6 +60,7 @@ export function signInRulesFor(login: () => Login, targetUrl: string = PORTAL_UR
 
 /** Never fails: the user can type as well, and may have left the form already. */
 export async function typeLogin(page: Page, { user, password }: Login): Promise<void> {
+  await page.waitForSelector(LOGIN_FIELD, { timeout: FORM_WAIT_MS }).catch(() => {});
   if (isLoginPage(page.url())) await autoFillCredentials(page, user, password).catch(() => {});
 }
 

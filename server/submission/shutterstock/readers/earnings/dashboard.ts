@@ -1,7 +1,7 @@
 /* The dashboard's figures, found by the page's structure. Only the unpaid balance is known by its wording. */
 import type { Page } from 'puppeteer-core';
 import type { LiveEarningsInput } from '../../../../../common/reports/earnings';
-import { sleep } from '../../../../lib/waits';
+import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto } from '../../../browser/navigation';
 import type { DomDocument } from '../../../browser/page-dom';
 import {
@@ -20,6 +20,7 @@ export const LOAD_TIMEOUT_MS = 15_000;
 
 const UNPAID_LINK = 'a[href="/earnings"]';
 const SETTLE_MS = 500;
+const STANDING = { everyMs: 1000, timeoutMs: 15_000 };
 
 interface DashboardTexts {
   earnings?: string | null;
@@ -69,14 +70,22 @@ function parseShutterUnpaidFromDashboard(text: string | null | undefined): numbe
   return parseDollarAmount(text?.match(/unpaid\s+earnings\s*:\s*(\$[\d,.]+)/i)?.[1]);
 }
 
-function readDashboard(page: Page): Promise<DashboardTexts> {
-  return page.evaluate(
-    (panel, link) => ({
-      earnings: document.querySelector(panel)?.querySelector('h3')?.textContent,
-      downloads: document.querySelector(panel)?.querySelector('h2')?.textContent,
-      unpaid: document.querySelector(link)?.textContent,
-    }),
-    LIFETIME_PANEL,
-    UNPAID_LINK,
-  );
+/** What the page shows in the end, also when a figure is missing: it asks for them late, and counts them up. */
+async function readDashboard(page: Page): Promise<DashboardTexts> {
+  let shown: DashboardTexts = {};
+  const standingStill = async () => {
+    const before = JSON.stringify(shown);
+    shown = await page.evaluate(readTexts, LIFETIME_PANEL, UNPAID_LINK);
+    return parseShutterDashboard(shown) !== null && JSON.stringify(shown) === before;
+  };
+  await pollUntil(standingStill, STANDING);
+  return shown;
+}
+
+function readTexts(panel: string, link: string): DashboardTexts {
+  return {
+    earnings: document.querySelector(panel)?.querySelector('h3')?.textContent,
+    downloads: document.querySelector(panel)?.querySelector('h2')?.textContent,
+    unpaid: document.querySelector(link)?.textContent,
+  };
 }

@@ -77,8 +77,8 @@ export function figuresOf(
     throw new Error(`Shutterstock answered HTTP ${status} for ${period}`);
   }
   const body = isOk(answer) ? parseRecord(text) : undefined;
-  // Of null and of an empty text the number would be 0.
-  const earnings = Number(`${body?.earnings ?? ''}`.trim() || Number.NaN);
+  // A month without sales may say null. Of an empty text, too, the number would be 0.
+  const earnings = body?.earnings === null ? 0 : Number(`${body?.earnings ?? ''}`.trim() || Number.NaN);
   return Number.isNaN(earnings) ? undefined : { earnings, downloads: Number(body?.downloads) || 0 };
 }
 

@@ -31,7 +31,7 @@ const MONTH = { text: '{"earnings":80,"downloads":9}' };
 test.each([
   ['before the account was opened', {}, [NOT_FOUND, { text: '<html>' }, MONTH], ['2012-07']],
   ['between two months', {}, [MONTH, { text: '{"downloads":9}' }, MONTH], 'no figures for 2012-06'],
-  ['that says null', {}, [MONTH, { text: '{"earnings":null}' }, MONTH], 'no figures for 2012-06'],
+  ['that says null', {}, [MONTH, { text: '{"earnings":null}' }, MONTH], ['2012-05', '2012-07']],
   ['for every month', {}, [NOT_FOUND, NOT_FOUND, NOT_FOUND], 'no figures for any month'],
   ['for the first month of a fetch', { first: '2012-06' }, [NOT_FOUND, MONTH], 'no figures for 2012-06'],
   [

@@ -1,5 +1,6 @@
 import { AGENCIES } from '../../../../../common/agencies/agencies';
 import { pathKey } from '../../../../lib/path-key';
+import { isVideoFile } from '../../../../services/sources/scanner';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { acceptedIds, rememberedUntil } from '../../../core/same-name/portal-session-memory';
@@ -71,6 +72,10 @@ export async function prepareShutterstockChunk(
 
 export function csvRowsOf(rows: Chunk['rows']): CsvRowMap {
   return new Map(
-    rows.map((row) => [shutterstockNameKey(row.filename), { ...row, releaseIds: row.shutterReleaseIds }]),
+    rows.map((row) => {
+      // Clips are no illustrations.
+      const illustration = row.illustration && !isVideoFile(row.filename);
+      return [shutterstockNameKey(row.filename), { ...row, illustration, releaseIds: row.shutterReleaseIds }];
+    }),
   );
 }

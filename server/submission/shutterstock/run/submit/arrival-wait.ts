@@ -8,7 +8,7 @@ import { log } from '../../portal/log';
 import { getVisibleTargets, openNotSubmittedPage, waitForCard } from '../../portal/page/cards';
 import type { SubmitOptions } from './submit-options';
 
-/** When nothing new has come for this long, the rest is not coming. */
+/** When no new photo has come for this long, the rest is not coming. The first may take longer, and so may any clip. */
 const QUIET_MS = 60_000;
 const AFTER_RELOAD_MS = 3000;
 const NOT_SHOWN =
@@ -28,8 +28,7 @@ export async function waitForUploads(
   const start = Date.now();
   let hasCard = cardShowed;
   let arrived: string[] = [];
-  // The first file has the whole budget: a clip may take minutes.
-  let quietSince = Infinity;
+  let quietSince = start;
 
   while (!signal.aborted && !isLoginPage(page.url())) {
     hasCard ||= await waitForCard(page);
@@ -41,19 +40,15 @@ export async function waitForUploads(
       : await getVisibleTargets(page, reachedNames);
     if (listed.length > arrived.length) [arrived, quietSince] = [listed, Date.now()];
 
-    const waited = Date.now() - start;
-    if (
-      arrived.length === reachedNames.length ||
-      Date.now() - quietSince >= QUIET_MS ||
-      waited >= maxWaitMs
-    ) {
+    const patienceMs = isVideo || arrived.length === 0 ? maxWaitMs : QUIET_MS;
+    if (arrived.length === reachedNames.length || Date.now() - quietSince >= patienceMs) {
       const isStale = (await getVisibleTargets(page, arrived)).length < arrived.length;
       const hasCards = isStale ? await openNotSubmittedPage(page, isVideo) : hasCard;
       if (!hasCards && arrived.length > 0 && !isLoginPage(page.url())) throw new Error(NOT_SHOWN);
       return hasCards;
     }
     if (signal.aborted) break;
-    const seconds = Math.round(waited / 1000);
+    const seconds = Math.round((Date.now() - start) / 1000);
     onStep('wait-cards', `Waiting for images to appear on portal… (${seconds}s)`);
     log(
       `${hasCard ? `${arrived.length}/${reachedNames.length} arrived` : 'No cards yet'}, reloading… (${seconds}s)`,

@@ -23,9 +23,11 @@ import {
 import { clickMatchingCheckboxes, openNotSubmittedPage } from '../../portal/page/cards';
 import { clickSubmit, findSubmitButton, handleConfirmDialog } from '../../portal/page/controls';
 import {
+  drainNotifications,
   isSubmissionLimitText,
   parseSubmittedCount,
   readLimitObservation,
+  watchForLimit,
 } from '../../portal/page/notifications';
 import { recordShutterstockNotification } from '../../portal/recording-step';
 import { SESSION_LOST } from '../../portal/submit/outcome-fetch';
@@ -36,6 +38,8 @@ const AFTER_TICKING_MS = 2000;
 const AFTER_CLICK_MS = 3000;
 /** With the pause before it, a portal has 11 s to act on a click before its silence counts as a refusal. */
 const SECOND_READ_MS = 8000;
+const NO_SUBMIT_BUTTON =
+  "Shutterstock's page showed no Submit button. If your browser shows one there, switch Auto Submit off and send these files again: they then wait there for you to submit them.";
 
 export interface Attempting extends SubmitOptions {
   page: Page;
@@ -89,8 +93,10 @@ export async function attemptSubmit(
   if (late.length > 0) return { accepted: late, limitHit: false };
 
   onStep('select-batch', `Selecting ${names.length} ${mediaNoun(isVideo)}…`);
+  // Such as news that speak of the limit.
+  await drainNotifications(page);
   const doubled: string[] = [];
-  const clicked = await clickMatchingCheckboxes(page, keys, {
+  const { ticked: clicked, others } = await clickMatchingCheckboxes(page, keys, {
     onSkipped: (skipped) => doubled.push(...skipped),
   });
   const onTwoCards = names.filter((name) => doubled.includes(shutterstockNameKey(name)));
@@ -102,9 +108,9 @@ export async function attemptSubmit(
   await sleep(AFTER_TICKING_MS);
   onStep('find-submit', 'Looking for submit button…');
   const ticked = withoutNamesakes(files, names);
-  const button = await findSubmitButton(page, ticked);
+  const button = await findSubmitButton(page, others);
+  found.error = button ? undefined : NO_SUBMIT_BUTTON;
   if (!button) {
-    found.error = 'Submit button not found';
     await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
     // A click toggles, so the next attempt would untick its own files and submit the others.
     await openNotSubmittedPage(page, isVideo);
@@ -159,11 +165,12 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
   return names.filter((name) => !over.includes(name));
 }
 
-/** Answers whether the portal showed its limit notice. */
+/** Answers whether the portal told of its limit. */
 async function submitTicked(batch: Attempting, found: Findings, names: string[], button: ElementHandle) {
   const { page, isVideo, files, onStep } = batch;
   batch.beforeClick(names, batchStartAtPortal(batch));
   for (const name of names) change(files, name, { state: 'unconfirmed' });
+  const isLimitReached = watchForLimit(page);
   await clickSubmit(page, button);
   await sleep(AFTER_CLICK_MS);
   onStep('confirm', 'Handling confirmation dialog…');
@@ -180,7 +187,7 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
     }
   }
   await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
-  if (!seen.hit) {
+  if (!isLimitReached() && !seen.hit) {
     const isAnnounced = seen.notifications.some(({ text }) => parseSubmittedCount(text) !== null);
     for (const name of names)
       change(files, name, { doubt: isAnnounced ? 'announced' : (files.get(name)?.doubt ?? 'silent') });
@@ -233,6 +240,8 @@ async function readBack(batch: Attempting, found: Findings, names: string[], bef
   if (before && accepted().length < names.length) {
     const left = accepted().length === 0 ? 'no file' : 'not every file';
     log(`${left} left the awaiting-submission set — waiting for the server to finish processing…`);
+    // Its question may have come late.
+    if (after && accepted().length === 0) await handleConfirmDialog(page).catch(() => {});
     await sleep(SECOND_READ_MS);
     after = await look();
   }

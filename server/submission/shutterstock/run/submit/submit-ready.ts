@@ -42,7 +42,7 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
   if (submitted.length < files.size) signal.throwIfAborted();
 
   const unconfirmedFor = (reason: string) => {
-    result.error = `Could not confirm what the portal accepted: ${reason}`;
+    result.error = `Shutterstock has not confirmed the submit (${reason}). Files may be in review: do not upload them there yourself, the next run asks Shutterstock first.`;
     onStep('submit', result.error);
   };
   if (outcome.kind === 'unavailable' && !signal.aborted) {
@@ -52,9 +52,7 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
     );
     unconfirmedFor(outcome.reason);
   } else if (unconfirmed.length > 0) {
-    unconfirmedFor(
-      `no answer for ${unconfirmed.length} file(s) — check Shutterstock before sending them again`,
-    );
+    unconfirmedFor(`no answer for ${unconfirmed.length} file(s)`);
   }
   recordUntaken(result, search, onStep);
 

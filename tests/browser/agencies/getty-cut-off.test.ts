@@ -114,15 +114,21 @@ async function signInDuringOutage() {
   return { signingIn };
 }
 
-it('an outage of Getty calls nobody any more once it is over', async () => {
+it.each([
+  ['', () => {}],
+  [', though the session has ended, too', () => portal.endSession()],
+])('an outage of Getty calls nobody any more once it is over%s', async (_, begin) => {
+  begin();
   const { signingIn } = await signInDuringOutage();
   expect(await signingIn).toEqual({ ok: true, via: 'manual' });
 });
 
 it('the form that follows an outage is never loaded anew while the user fills it in', async () => {
   portal.endSession();
+  portal.state.plays.humanCheck = true;
   const { signingIn } = await signInDuringOutage();
   await expect.poll(signInLoads).toBe(4);
+  await expect.poll(() => portal.requests('POST /sign-in').length, { timeout: 20_000 }).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(signInLoads()).toBe(4);
   portal.signInByHand();

@@ -52,8 +52,8 @@ describe('a run', () => {
     Object.assign(portal.state.plays, { agreement: true, leavesBlank: { 'a.png': ['caption'] } });
     const release = await releaseOf('Ann Sample');
     const good = [
-      ...(await described(['a.jpg'], release)),
-      ...(await described(['a.png', 'noname-b.jpg', 'slow-c.jpg'])),
+      ...(await described(['a.jpg', 'noname-b.jpg'], release)),
+      ...(await described(['a.png', 'slow-c.jpg'])),
     ];
     const bad = await described(['norelease-d.jpg', 'refuse-norelease-e.jpg', 'refuse-f.jpg'], release);
     const news = await described(['news.jpg'], { editorial: true });
@@ -74,6 +74,8 @@ describe('a run', () => {
     expect(stored([...good, ...news])).toEqual(idsAtPortal([...good, ...news]));
     expect(stored(bad)).toEqual([undefined, undefined, undefined]);
     expect([portal.names('deleted').sort(), portal.names('pending')]).toEqual([[...bad].sort(), []]);
+    const pages = new Set(portal.requests('GET /contribute/batches/*').map(({ path }) => path));
+    expect([...pages]).toEqual(portal.state.batches.map(({ id }) => `/contribute/batches/${id}/files`));
     expect(inReview('a.jpg')?.keywords.map(({ term }) => term)).toEqual(['sea', 'a.jpg']);
     expect(portal.state.releases[0]?.contributionIds).toContain(inReview('a.jpg')?.id);
     expect(lines).toContainEqual(expect.stringMatching(/^Held back norelease-d.jpg — Getty did not confirm/));
@@ -225,14 +227,6 @@ describe('a run', () => {
     expect(portal.state.batches).toMatchObject([{ isDeleted: true }]);
   });
 
-  it('waits ten minutes, not an hour, for a page that never shows a card', async () => {
-    const { lines, summary } = await run(await described(['a.jpg']), {}, (line) => {
-      if (line.startsWith('Fetching contributions')) portal.state.plays.otherCards = true;
-    });
-    expect(lines).toContain('Getty showed no files within 10 minutes — it may have changed this page');
-    expect(summary).toMatchObject({ submitted: 0, failed: 1 });
-  });
-
   it.each([
     [
       'whose cards are missing in one look',
@@ -242,7 +236,12 @@ describe('a run', () => {
     [
       'while Getty is away',
       'Fetching contributions',
-      () => Object.assign(portal.faults, { 'GET /contribute/batches/*': { reply: page('Sorry', 503) } }),
+      () => Object.assign(portal.faults, { 'GET /contribute/batches/*': { reply: page('Sorry') } }),
+    ],
+    [
+      'whose cards say late what they are',
+      'Fetching contributions',
+      () => Object.assign(portal.state.delays, { markMs: 500 }),
     ],
   ])('keeps a batch %s', async (_, since, hideCards) => {
     portal.state.delays.slowLoads = 6;
@@ -254,6 +253,13 @@ describe('a run', () => {
       else Object.assign(portal, { faults: {} }).state.plays.otherCards = false;
     });
     expect(summary).toMatchObject({ submitted: 1 });
+  });
+
+  it('submits what is ready where the filter takes the selection away', async () => {
+    portal.state.delays.filterMs = 1600;
+    const files = await described(['a.jpg', 'b.jpg']);
+    const { summary } = await run([...files, ...(await described(['refuse-c.jpg']))]);
+    expect([portal.state.submissions, summary]).toMatchObject([[files], { submitted: 2, failed: 1 }]);
   });
 
   it('records which files a portal without its Create Batch button has not got, and why', async () => {

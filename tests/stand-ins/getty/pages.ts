@@ -85,7 +85,7 @@ export const pageRoutes: Routes = {
   'POST /contribute/batches': signedIn(({ fields }, state) => {
     const { submission_name: name, submission_type: type = '' } = fields;
     if (!name || !(type in SUBMISSION_TYPES)) return page('A batch needs a name and a type.', 422);
-    return redirect(`/contribute/batches/${addBatch(state, name, type as SubmissionType).id}`);
+    return redirect(`/contribute/batches/${addBatch(state, name, type as SubmissionType).id}/files`);
   }),
   'GET /contribute/batches/*': ofBatch((batch, visit, state) => {
     const contributions = contributionsOf(state, batch);

@@ -33,9 +33,9 @@ export interface Keyword {
 }
 
 export interface Contribution {
-  /** What the JSON routes take, and what a card's hook carries. */
+  /** What the JSON routes take. */
   id: number;
-  /** The file id: what a card shows after "ID:". */
+  /** The file id, which is the number on a card. */
   masterId: number;
   batchId: number;
   name: string;
@@ -139,8 +139,11 @@ export function newGettyState() {
     suggestions: ['Outdoors', 'No People', 'Photography'],
     /** Dollars by YYYY-MM. */
     statements: {} as Record<string, number>,
-    /** `uploadMs` is what each file takes in the page; a reload meanwhile loses it. */
-    delays: { uploadMs: 0, slowLoads: 3, namelessReads: 2, statementMs: 200 },
+    /**
+     * `uploadMs` is what each file takes in the page; a reload meanwhile loses it. `markMs` is how long the cards of a
+     * loaded page say nothing.
+     */
+    delays: { uploadMs: 0, slowLoads: 3, namelessReads: 20, statementMs: 200, filterMs: 300, markMs: 0 },
     plays: { leavesBlank: {}, batchStatus: {}, batchDelayMs: {} } as Plays,
   };
 }

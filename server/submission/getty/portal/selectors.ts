@@ -9,13 +9,17 @@ export const SIGN_IN_SEL = {
 export const CREATE_BATCH_SEL = '[data-cy="create-batch-button"]';
 /** Only for the day the hook is gone. */
 export const CREATE_BATCH_TEXT = 'Create Batch';
+export const APP_BAR_SEL = '[data-cy="app-bar"]';
 /** The sign-in page has no application bar; its form ends the wait as well. */
-export const BATCHES_READY_SEL = `[data-cy="app-bar"], ${SIGN_IN_SEL.username}`;
+export const BATCHES_READY_SEL = `${APP_BAR_SEL}, ${SIGN_IN_SEL.username}`;
+
+const SUBMIT_BUTTON = 'button[@type="submit"]';
 
 export const BATCH_SEL = {
   submissionTypeSelect: '#mui-component-select-submission_type',
   batchNameInput: 'input[name="submission_name"]',
-  createSubmitBtn: 'button[type="submit"]',
+  /** The nearest to the name's field, as soon as it can be pressed: a search field of the page has one, too. */
+  createSubmitBtn: `xpath/.//input[@name="submission_name"]/ancestor::*[.//${SUBMIT_BUTTON}][1]//${SUBMIT_BUTTON}[not(@disabled)]`,
   fileInput: 'input#upload-contributions-button[type="file"]',
 } as const;
 

@@ -1,7 +1,6 @@
 /* The page of one batch. It learns of changes only by its own requests. */
 const { id: batchId, labels, plays, delays } = window.given;
 const COUNTING_MS = 600;
-const FILTERING_MS = 300;
 const MARKS = {
   ghost: '<i data-cy="ghost-loader">…</i><i data-cy="not-ready-icon">!</i>',
   invalid: '<i data-cy="invalid-file-media">✕</i><i data-cy="not-ready-icon">!</i>',
@@ -15,6 +14,7 @@ const selected = new Set();
 let { cards } = window.given;
 let skeletons = 0;
 let isFiltered = false;
+let isMarked = !delays.markMs;
 let counting;
 
 function element(html) {
@@ -28,9 +28,10 @@ const shownCards = () => (isFiltered ? readyCards() : cards);
 
 function tileOf({ id, masterId, name, mark }) {
   const hook = plays.otherCards ? 'asset-card' : 'item-card';
-  const tile = element(`<div data-cy="${hook}" data-id="${id}"><div class="media">${MARKS[mark]}</div>
+  const marks = isMarked ? MARKS[mark] : '';
+  const tile = element(`<div data-cy="${hook}" data-id="${id}"><div class="media">${marks}</div>
     <div data-cy="item-info"><p data-cy="contribution-file-name"></p>
-    <p data-cy="contribution-id-${id}">ID: ${masterId}</p></div></div>`);
+    <p data-cy="contribution-id-${masterId}">ID: ${masterId}</p></div></div>`);
   tile.querySelector('p').textContent = name;
   tile.onclick = ({ ctrlKey, metaKey }) => {
     if (plays.stuckTiles?.includes(name)) return;
@@ -119,7 +120,7 @@ find('#filter').onclick = () => {
     setTimeout(() => {
       isFiltered = target.checked;
       drawGrid();
-    }, FILTERING_MS);
+    }, delays.filterMs);
   find('#panel').replaceChildren(label);
 };
 
@@ -129,3 +130,8 @@ find('#select-all').onclick = () => {
 };
 
 drawGrid();
+if (!isMarked)
+  setTimeout(() => {
+    isMarked = true;
+    drawGrid();
+  }, delays.markMs);

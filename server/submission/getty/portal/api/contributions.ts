@@ -9,6 +9,8 @@ import { assertNotSignedOut, BATCHES_API } from '../urls';
 
 export interface GettyContribution {
   id: string | number;
+  /** The number that the rest of Getty knows the file by. */
+  master_id?: string | number;
   /** Null or empty until the portal has named a fresh upload. */
   file_name?: string | null;
   submittable?: boolean;

@@ -10,7 +10,7 @@ import { log } from '../log';
 import { BATCH_SEL } from '../selectors';
 import { assertNotSignedOut, batchIdIn } from '../urls';
 import { findAndClickCreateBatch, navigateToBatches } from './batches-page';
-import { countMatches, dismissPopup, dismissPopups, press } from './steps';
+import { type BatchPage, countMatches, dismissPopup, dismissPopups, press } from './steps';
 
 const CONTENT_TYPE_TO_SUBMISSION: Record<BatchContentType, string> = {
   none: 'istock_creative_still',
@@ -24,6 +24,8 @@ const OPTION_SEL = '[role="option"]';
 const DIALOG_MS = 15_000;
 const NAME_ATTEMPTS = 3;
 
+type NewBatch = Omit<BatchPage, 'page'>;
+
 export function toGettySubmissionType(contentType: BatchContentType): string {
   return CONTENT_TYPE_TO_SUBMISSION[contentType];
 }
@@ -34,14 +36,14 @@ export function generateBatchName(prefix: string): string {
   return prefix + (localDay(now) + clockTime(now).slice(0, 5)).replace(/\D/g, '');
 }
 
-/** Leaves the page on the new batch, and gives its id: empty when the address holds none. */
+/** Leaves the page on the new batch. Its id is empty when the address holds none. */
 export async function createBatch(
   page: Page,
   contentType: BatchContentType,
   batchName: string,
   onStep: (step: 'navigate' | 'submit', message: string) => void,
   signal?: AbortSignal,
-): Promise<string> {
+): Promise<NewBatch> {
   const type = toGettySubmissionType(contentType);
   const openList = () => {
     onStep('navigate', 'Navigating to batches page');
@@ -124,17 +126,19 @@ async function setBatchName(page: Page, name: string): Promise<void> {
   log(`Batch name still incomplete after ${NAME_ATTEMPTS} attempts — proceeding with last value`);
 }
 
-async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<string> {
+async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<NewBatch> {
   log('Clicking CREATE...');
   await page.waitForSelector(BATCH_SEL.createSubmitBtn, { timeout: 5000 });
   await press(page, BATCH_SEL.createSubmitBtn);
   log('Waiting for batch page to load...');
   // By the address, which cannot be missed as a navigation can; the portal's network never goes quiet.
-  const idInAddress = () => batchIdIn(page.url());
-  await waitUntil(idInAddress, { timeout: 30_000, label: 'wait-for-batch-address', signal });
+  const wait = { timeout: 30_000, label: 'wait-for-batch-address', signal };
+  const isMade = await waitUntil(() => batchIdIn(page.url()), wait);
   assertNotSignedOut(page.url());
-  await page.waitForSelector(BATCH_SEL.fileInput, { timeout: 15_000 });
-  const id = idInAddress();
+  await page.waitForSelector(BATCH_SEL.fileInput, { timeout: isMade ? 45_000 : 15_000 });
+  // With its hash it would not be loaded anew.
+  const address = page.url().replace(/#.*/, '');
+  const id = batchIdIn(address);
   // A new one is empty. The user may have turned the window to theirs, of which all would be submitted or deleted.
   const there = await fetchContributions(page, id, signal).catch(() => []);
   if (there.length > 0) {
@@ -142,6 +146,6 @@ async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<stri
       `The window was turned to batch ${id} while Getty made a new one. Run the submission again`,
     );
   }
-  log(`Batch created — ID: ${id}, URL: ${page.url()}`);
-  return id;
+  log(`Batch created — ID: ${id}, URL: ${address}`);
+  return { batchId: id, address };
 }

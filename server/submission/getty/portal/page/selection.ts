@@ -7,7 +7,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { appears, type BatchPage, countMatches, type RunBatch, reload } from './steps';
+import { type BatchPage, countMatches, type RunBatch, reloadCards } from './steps';
 import { classOf, namesOf, ownAmong, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
@@ -18,18 +18,21 @@ const logStep = (line: string) => log(`[refreshAndSelectAll] ${line}`);
 declare const document: DomParent;
 
 /** Reloads, selects the run's tiles that are ready, and lists them. */
-export async function refreshAndSelectAll(batch: RunBatch, signal?: AbortSignal): Promise<TileInfo[]> {
+export async function refreshAndSelectAll(
+  batch: RunBatch,
+  signal?: AbortSignal,
+  mayFilter = true,
+): Promise<TileInfo[]> {
   const { page } = batch;
   logStep('Step 0: Reloading page…');
-  if (!(await reload(batch, 'networkidle2'))) logStep('Page reload timed out — continuing anyway');
+  if (!(await reloadCards(batch, signal))) logStep('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
   logStep(`After reload: ${await countMatches(page, CARD_SEL)} cards in DOM`);
-  await appears(page, CARD_SEL, { timeout: 15_000, label: 'wait-for-cards-after-reload', signal });
 
   await waitForCountStable(page, CARD_SEL, { signal });
   const all = await readTiles(batch);
-  const areAllOwn = ownAmong(batch, all, 'name').length === all.length;
-  const byLabels = areAllOwn && (await filterToReady(page, signal)) && (await selectAll(batch, signal));
+  const canFilter = mayFilter && ownAmong(batch, all, 'name').length === all.length;
+  const byLabels = canFilter && (await filterToReady(page, signal)) && (await selectAll(batch, signal));
   const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch);
 
   logStep('Step 5: Extracting filenames and IDs…');

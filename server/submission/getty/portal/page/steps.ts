@@ -3,16 +3,20 @@ import type { Page } from 'puppeteer-core';
 import { loadDocument, NoAnswerError } from '../../../browser/document-load';
 import type { DomParent } from '../../../browser/page-dom';
 import { pressHandle, waitUntil } from '../../../browser/page-steps';
-import { batchIdIn, batchUrl } from '../urls';
+import { CARD_MARKERS, CARD_SEL } from '../selectors';
+import { batchIdIn, batchUrl, isSignedInAddress } from '../urls';
 
 declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
+const MARKED_CARD_SEL = `${CARD_SEL} :is(${Object.values(CARD_MARKERS).join(', ')})`;
 
 /** The page of a batch. The user may turn its window to another one, whose files are theirs. */
 export interface BatchPage {
   readonly page: Page;
   readonly batchId: string;
+  /** To which Getty led when the run made it. Any other is found by its number. */
+  readonly address?: string;
 }
 
 /** One that a run has made, for files of these names. */
@@ -26,6 +30,10 @@ export function isAtBatch({ page, batchId }: BatchPage): boolean {
   return batchIdIn(page.url()) === batchId;
 }
 
+export function addressOf({ batchId, address }: Omit<BatchPage, 'page'>): string {
+  return address ?? batchUrl(batchId);
+}
+
 /**
  * False when it failed or took too long; the next step reads what the page holds by then. Fails when the portal has
  * not answered `tries` times: that would be the page from before.
@@ -35,8 +43,8 @@ export async function reload(
   waitUntil: 'domcontentloaded' | 'networkidle2',
   tries = 2,
 ): Promise<boolean> {
-  const { page, batchId } = batch;
-  const address = batchUrl(batchId);
+  const { page } = batch;
+  const address = addressOf(batch);
   const wait = { waitUntil, timeout: RELOAD_MS };
   try {
     return (await loadDocument(page, address, (limits) => page.goto(address, limits), wait)) === 'loaded';
@@ -45,6 +53,15 @@ export async function reload(
     if (tries > 1) return reload(batch, waitUntil, tries - 1);
     throw error;
   }
+}
+
+/** Getty draws the cards after its page has come, and their marks later still. Gives what `reload` gives. */
+export async function reloadCards(batch: BatchPage, signal?: AbortSignal, tries?: number): Promise<boolean> {
+  const isLoaded = await reload(batch, 'networkidle2', tries);
+  const { page } = batch;
+  const wait = { timeout: 15_000, label: 'wait-for-marked-cards', signal };
+  if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, MARKED_CARD_SEL, wait);
+  return isLoaded;
 }
 
 export function countMatches(page: Page, selector: string): Promise<number> {

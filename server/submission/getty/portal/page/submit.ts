@@ -6,7 +6,7 @@ import { NoAnswerError } from '../../../browser/document-load';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
-import { CARD_SEL, SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
+import { SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
 import { isSignedInAddress, isSignInAddress } from '../urls';
 import {
   appears,
@@ -16,7 +16,7 @@ import {
   isAtBatch,
   press,
   type RunBatch,
-  reload,
+  reloadCards,
 } from './steps';
 import { isInReview, ownAmong, readTiles, type TileInfo } from './tiles';
 
@@ -57,7 +57,7 @@ export async function submitBatch(batch: BatchPage, signal?: AbortSignal): Promi
   await press(page, SUBMIT_SEL);
   log(`[submitBatch] Submit button CLICKED (text=${text})`);
   // The confirmation may have left whatever fails here, so the read-back must follow.
-  await confirm(batch).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
+  await confirm(page).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
   return true;
 }
 
@@ -89,10 +89,10 @@ export async function scrapeAwaitingReviewIds(
     signal?.throwIfAborted();
     const isLate = Date.now() - start >= MARKED_MS;
     try {
-      if (!(await reload(batch, 'networkidle2', 1)))
+      if (!(await reloadCards(batch, signal, 1)))
         log('Post-submit page reload timed out — continuing anyway');
       if (isSignInAddress(page.url())) break;
-      const found = await readReviewTiles(batch, signal);
+      const found = await readReviewTiles(batch);
       log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
       if (!kept || found.length > kept.length) kept = found;
       if (expected === 0 && isLate && isSignedInAddress(page.url())) break;
@@ -112,10 +112,10 @@ export async function scrapeAwaitingReviewIds(
   return kept ?? [];
 }
 
-async function confirm(batch: BatchPage): Promise<void> {
-  const { page } = batch;
+/** The question is ours, whatever the address says by now. */
+async function confirm(page: Page): Promise<void> {
   const dialog = { timeout: 15_000, label: 'wait-for-confirm-dialog' };
-  if (!(await appears(page, SUBMIT_OK_SEL, dialog)) || !isAtBatch(batch)) {
+  if (!(await appears(page, SUBMIT_OK_SEL, dialog))) {
     return log(
       "[submitBatch] Confirm dialog ('YES, SUBMIT') NOT FOUND within 15s — 'YES, SUBMIT' NOT clicked, submission likely NOT confirmed",
     );
@@ -130,10 +130,7 @@ async function confirm(batch: BatchPage): Promise<void> {
   log('[submitBatch] Post-submit wait complete');
 }
 
-async function readReviewTiles(batch: BatchPage | RunBatch, signal?: AbortSignal): Promise<TileInfo[]> {
-  const { page } = batch;
-  const wait = { timeout: 15_000, label: 'wait-for-cards-after-submit-reload', signal };
-  if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, CARD_SEL, wait);
+async function readReviewTiles(batch: BatchPage | RunBatch): Promise<TileInfo[]> {
   const tiles = await readTiles(batch);
   // What the user has submitted there by hand would end a run's wait for its own files.
   const own = 'fileNames' in batch ? ownAmong(batch, tiles, 'name') : tiles;

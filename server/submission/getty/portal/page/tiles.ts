@@ -88,7 +88,7 @@ export async function scrapeIncompleteFilenames(batch: BatchPage): Promise<strin
   return namesOf(tiles.filter((tile) => classOf(tile) === 'incomplete'));
 }
 
-/** Names by contribution id. Empty when the page cannot be read. */
+/** Names by the number on each card. Empty when the page cannot be read. */
 export async function scrapeContributionNames(batch: BatchPage): Promise<Map<string, string>> {
   const tiles = await readTiles(batch).catch(() => []);
   return new Map(tiles.flatMap(({ id, name }) => (id?.marked && name ? [[id.marked, name] as const] : [])));

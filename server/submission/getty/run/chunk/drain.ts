@@ -2,16 +2,15 @@
 import { SETTINGS_DEFAULTS } from '../../../../../common/settings-defaults';
 import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
-import { isOutage } from '../../../browser/page-steps';
 import { emitBrowser } from '../../../core/run-voice';
 import { logAs } from '../../portal/log';
-import { reload } from '../../portal/page/steps';
+import { reloadCards } from '../../portal/page/steps';
 import { type CardCounts, classifyCards } from '../../portal/page/tiles';
 import { assertNotSignedOut } from '../../portal/urls';
 import type { Chunk } from '../run-state';
 
 export interface DrainResult extends CardCounts {
-  exitReason: 'drained' | 'stragglers-cap' | 'no-cards' | 'absolute-cap';
+  exitReason: 'drained' | 'stragglers-cap' | 'absolute-cap';
   elapsedMs: number;
 }
 
@@ -39,12 +38,11 @@ export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
     if (signal.aborted) throw new Error('waitProcessingDrain aborted', { cause: signal.reason ?? 'aborted' });
   };
 
-  let hasSeenCards = false;
   for (;;) {
     endIfStopped();
     // The portal's live updates do not reliably reach an automated page.
     log('poll reload (force fresh DOM before classify)');
-    if (!(await reload(chunk, 'domcontentloaded', UNANSWERED_POLLS)))
+    if (!(await reloadCards(chunk, signal, UNANSWERED_POLLS)))
       log('poll reload timed out — continuing anyway');
     await sleep(POST_RELOAD_SETTLE_MS, signal);
     endIfStopped();
@@ -71,12 +69,6 @@ export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
     if (ready > 0 && elapsedMs >= earlyExitMin * MINUTE_MS) {
       const message = `Proceeding with ${ready} ready files; ${inFlight} still in progress (Getty was slow)`;
       return end('stragglers-cap', message);
-    }
-    hasSeenCards ||= total > 0;
-    // While the portal is away it shows none either.
-    if (!hasSeenCards && elapsedMs >= earlyExitMin * MINUTE_MS && !(await isOutage(page))) {
-      const message = `Getty showed no files within ${earlyExitMin} minutes — it may have changed this page`;
-      return end('no-cards', message);
     }
     if (elapsedMs >= maxWaitMin * MINUTE_MS) {
       const message = `Getty processing did not finish within ${maxWaitMin} minutes — proceeding with what's ready`;

@@ -69,7 +69,7 @@ export async function processChunk(
     clicked: [],
   };
   try {
-    chunk.batchId = await createBatch(session.page, contentType, name, onStep, signal);
+    Object.assign(chunk, await createBatch(session.page, contentType, name, onStep, signal));
     if (chunk.batchId) return await fillAndSubmit(run, chunk);
     emitError(emit, 'error', `Batch creation failed for ${contentType}${label}`);
     for (const entry of entries) failFile(chunk, entry, 'Batch creation failed');

@@ -3,7 +3,7 @@ import { safeGoto } from '../../../browser/navigation';
 import { emitBrowser, emitNews } from '../../../core/run-voice';
 import { recordAgencyPage } from '../../../recorder/recorder';
 import { deselectByFilename, refreshAndSelectAll, selectedNames } from '../../portal/page/selection';
-import { isAtBatch } from '../../portal/page/steps';
+import { addressOf, isAtBatch } from '../../portal/page/steps';
 import {
   hasSubmitButton,
   ReadBackCutOff,
@@ -12,7 +12,7 @@ import {
 } from '../../portal/page/submit';
 import type { CardCounts, TileInfo } from '../../portal/page/tiles';
 import { BATCH_SEL } from '../../portal/selectors';
-import { batchUrl, isSignedInAddress, isSignInAddress } from '../../portal/urls';
+import { isSignedInAddress, isSignInAddress } from '../../portal/urls';
 import { noteOpenSubmit } from '../../readers/noted-submits';
 import { type Chunk, entryNamed, failFile, type GettyChunkEntry, type GettyRun, logRun } from '../run-state';
 import { recordOutcome } from './records';
@@ -20,7 +20,8 @@ import { recordOutcome } from './records';
 /**
  * The order in which a kill at any moment sends nothing twice: noted (before the upload), clicked, seen in review,
  * stored, and the rest noted anew. While the user looks at another batch, or is signed out, nothing of this one is read
- * or clicked, and what did not go is deleted in the end: so it begins once more.
+ * or clicked, and what did not go is deleted in the end: so it begins once more. So it does when Submit could not be
+ * clicked: a filtered list that comes late takes the selection away.
  */
 export async function submitReady(
   run: GettyRun,
@@ -32,7 +33,7 @@ export async function submitReady(
   const { dryRun } = run.options;
   const say = (message: string) => emitBrowser(chunk.emit, message, 'submit');
   emitBrowser(chunk.emit, `Refreshing page${label}…`, 'navigate');
-  const ready = await refreshAndSelectAll(chunk, signal);
+  const ready = await refreshAndSelectAll(chunk, signal, isFirstTry);
   await recordAgencyPage(page, { agency: 'getty', step: 'submit-page' });
   // After the selection, since the portal calls a file ready whatever became of its release.
   const unsure = await holdBack(chunk, ready);
@@ -46,21 +47,21 @@ export async function submitReady(
     const button = (await hasSubmitButton(page)) ? 'Submit found but not clicked.' : 'Submit not found.';
     say(`DRY RUN: ${ready.length} file(s) ready${label}. ${button}`);
   } else {
-    return run.despiteStop(async () => {
+    const confirmed = await run.despiteStop(async () => {
       say(`Clicking Submit${label}…`);
       const isClicked = await submitBatch(chunk, signal);
       logRun(`Submit clicked${label}: ${isClicked}`);
-      if (!isClicked) {
-        signal.throwIfAborted();
-        return isFirstTry && !isAtBatch(chunk) ? submitReady(run, chunk, false) : verify(run, chunk, signal);
-      }
+      if (!isClicked) return null;
       chunk.clicked = chunk.entries.filter(
         (entry) => isAmong(ready, chunk, entry) && !chunk.heldBack.has(entry.absPath),
       );
       return verify(run, chunk);
     });
+    if (confirmed) return confirmed;
+    signal.throwIfAborted();
   }
-  return dryRun ? [] : verify(run, chunk, signal);
+  if (dryRun) return [];
+  return isFirstTry ? submitReady(run, chunk, false) : verify(run, chunk, signal);
 }
 
 export async function skipSubmit(
@@ -137,7 +138,7 @@ async function verify(run: GettyRun, chunk: Chunk, signal?: AbortSignal): Promis
 async function signInAgain(run: GettyRun, chunk: Chunk): Promise<boolean> {
   try {
     if (!(await run.logIn()).ok) return false;
-    await safeGoto(chunk.page, batchUrl(chunk.batchId), { waitForSelector: BATCH_SEL.fileInput });
+    await safeGoto(chunk.page, addressOf(chunk), { waitForSelector: BATCH_SEL.fileInput });
     return true;
   } catch {
     return false;

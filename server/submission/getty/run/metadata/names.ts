@@ -48,10 +48,14 @@ function hasUsableName({ file_name }: GettyContribution): boolean {
   return typeof file_name === 'string' && file_name.trim() !== '';
 }
 
-/** By id and never by position: another file's metadata is worse than none. */
+/**
+ * By number and never by position: another file's metadata is worse than none. Which number the cards show is the same
+ * for the whole batch, since one file's id may be another's master id.
+ */
 function fillNamesFromDom(rows: readonly GettyContribution[], names: ReadonlyMap<string, string>) {
+  const key = rows.some(({ id }) => names.has(String(id))) ? 'id' : 'master_id';
   return rows.map((row) => {
-    const name = names.get(String(row.id));
+    const name = names.get(String(row[key]));
     return name && !hasUsableName(row) ? { ...row, file_name: name } : row;
   });
 }

@@ -73,7 +73,7 @@ test.each([
     const watch = setInterval(cut, 1);
     const { summary } = await run().finally(() => clearInterval(watch));
     const advice = expect.stringContaining('They may be in review: do not upload them there yourself');
-    expect(summary).toMatchObject({ submitted: 0, advice });
+    expect(summary).toMatchObject({ submitted: 0, failed: 0, advice });
     expect(history()).toMatchObject([
       { submitted: 0, error: denied ? expect.stringMatching(/^net::/) : advice },
     ]);
@@ -85,13 +85,20 @@ test.each([
   },
 );
 
-test('a photo whose submit was carried out and answered 502 is not deleted through the page', async () => {
+test.each([
+  [
+    'answered 502 is not deleted through the page',
+    { submitAnswer: 502, submitDisabled: true },
+    'a required field is missing. (Adobe submit failed with HTTP 502',
+  ],
+  ['then shown by nothing is not deleted', {}, '0 declined and still pending, 1 unknown'],
+])('a photo whose submit was carried out and %s', async (_, plays, says) => {
   await photos('a.jpg');
-  Object.assign(adobe.state.plays, { submitAnswer: 502, submitDisabled: true });
+  Object.assign(adobe.state.plays, plays);
   Object.assign(adobe.state.delays, { copy: Infinity, review: Infinity });
-  adobe.faults['GET /en/content/*/history'] = { reply: json({}, 500) };
+  adobe.faults['GET /en/content/*/history'] = { reply: json({}, 503) };
   const { said } = await run();
-  expect(said).toContain('a required field is missing. (Adobe submit failed with HTTP 502');
+  expect(said).toContain(says);
   expect([adobe.requests('DELETE /en/content/'), storedIds()]).toEqual([[], []]);
 
   adobe.faults = {};

@@ -1,6 +1,5 @@
 /* What became of the files that were sent for moderation, the one retry of those left, and the last account. */
 import type { Page } from 'puppeteer-core';
-import { ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR } from '../../../../../common/agencies/adobe';
 import type { PageUpload, StepReporter } from '../batch-result';
 import { listedUnder } from '../names';
 import {
@@ -118,12 +117,7 @@ async function retryLeftoverTiles(chunk: Chunk, names: string[], ids: Ids): Prom
   step('save', 'Saving…');
   await saveWork(page, signal);
   const { ok, reason } = await assertContentTypeApplied(page, batch);
-  if (!ok) {
-    log(`${label}: content-type verification FAILED on retry — ${reason}`);
-    step('find-submit', `Content type not verified (${reason}) — stopping run`);
-    chunk.leaveUnknown(names, 'whose content type was not verified on retry');
-    throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
-  }
+  if (!ok) return log(`${label}: Content type not verified on retry — ${reason}`);
 
   step('find-submit', 'Looking for submit button…');
   const button = await findSubmitButton(page);

@@ -48,8 +48,10 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
   } catch (error) {
     result.error = signal?.aborted ? ABORTED_ERROR : errorText(error);
     chunk.log(`Error — ${result.error}`);
-    const isUnforeseen = !signal?.aborted && !(error instanceof ChunkEnd);
-    if (isUnforeseen && !chunk.dryRun) await chunk.removeTiles([...outstanding]);
+    if (signal?.aborted) return result;
+    const sent = [...outstanding].filter((name) => chunk.sent.has(name));
+    chunk.leaveUnknown(sent, 'may be in review');
+    if (!(error instanceof ChunkEnd) && !chunk.dryRun) await chunk.removeTiles([...outstanding]);
   }
   return result;
 }

@@ -52,16 +52,20 @@ export async function placeSentFiles(flow: FlowContext, sent: readonly Identifie
 
   // Without the review list a pending entry may be the copy of an accepted file, and what is declined gets deleted.
   const mayDecline = pending?.kind === 'ok' && !review.hasUnreadablePage;
-  const entries = mayDecline ? readAdobeListEntries(pending.body) : null;
+  let entries = mayDecline ? readAdobeListEntries(pending.body) : null;
   // Both lists may lag for longer still, but not a file's own history.
   for (const { name, id } of entries ? review.unconfirmed : []) {
     const answer = await exec.get(buildHistoryUrl(id));
-    if (answer.kind !== 'ok') break;
+    // Nor is anything declined while Adobe is away or overloaded.
+    if (answer.kind !== 'ok' || answer.response.status >= 429) {
+      entries = null;
+      break;
+    }
     const history = classifyAdobeHistory({ ...answer.response, redirected: false, finalUrl: '' });
     if (history.kind === 'inReview') report.confirmed.set(name, id);
   }
   const open = review.unconfirmed.filter(({ name }) => !report.confirmed.has(name));
-  const settled = reconcileUnconfirmed(open, signal?.aborted ? null : entries);
+  const settled = reconcileUnconfirmed(open, entries);
   describeSameNameOtherIds(review.unconfirmed, settled.sameNameOtherIds).forEach(note);
   report.rejectedSilently = settled.rejectedSilently;
   report.unconfirmed = [...settled.unconfirmed, ...collided.map(({ name }) => name)];

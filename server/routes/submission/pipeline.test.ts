@@ -17,6 +17,7 @@ import { emptyMetadata } from '../../services/metadata/embedded/embedded-import'
 import { saveMetadataCache } from '../../services/metadata/metadata-index';
 import { getHistoryByAgency } from '../../services/schedule/submission-history';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
+import { commitBatch } from '../../services/status-controller';
 import { closeDatabase } from '../../services/storage/database';
 import { heldFiles, placeNow } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
@@ -120,17 +121,21 @@ it.each([
   expect(rows).toEqual(failure && !stop ? [[failure, JSON.stringify([resolve('/w/a.jpg')])]] : []);
 });
 
-it('leaves the history of a run to its chunks once one of them stands there', async () => {
+it.each([
+  ['has gone', { deferred_files: [] }, 'submitted', [resolve('/w/b.jpg')]],
+  ['was held back', {}, undefined, [resolve('/w/b.jpg')]],
+  ['may have gone', { deferred_files: [] }, undefined, undefined],
+] as const)('names what a run had yet to begin when its first file %s', async (_, fields, status, named) => {
+  const first = resolve('/w/a.jpg');
   startPipelineDirect('step', 'adobe', '/w', ['a.jpg', 'b.jpg'], {});
   const run = await started();
-  const started_at = new Date().toISOString();
-  recordChunk(
-    { agency: 'adobe', ...run.options },
-    { batch_type: 'none', started_at, ...heldFields(['/w/a.jpg']) },
-  );
+  if (status) commitBatch({ agency: 'adobe', filePaths: [first], status, fileIdEntries: [] });
+  const row = { batch_type: 'none', started_at: new Date().toISOString(), ...heldFields([first]), ...fields };
+  recordChunk({ agency: 'adobe', ...run.options }, row);
   run.end('broke');
   await reports(['queue broke', 'step error broke']);
-  expect(getHistoryByAgency('adobe')).toMatchObject([{ batch_type: 'none' }]);
+  const rows = getHistoryByAgency('adobe').filter(({ error }) => error === 'broke');
+  expect(rows.map(({ failed_files }) => failed_files)).toEqual(named ? [JSON.stringify(named)] : []);
 });
 
 it('says that it waits for the browser, and goes by the Auto Submit switch of the moment in which it gets it', async () => {

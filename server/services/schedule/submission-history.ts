@@ -1,5 +1,10 @@
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
-import type { LimitHit, SubmissionHistoryHead, SubmissionHistoryRecord } from '../../../common/jobs/history';
+import type {
+  FateColumns,
+  LimitHit,
+  SubmissionHistoryHead,
+  SubmissionHistoryRecord,
+} from '../../../common/jobs/history';
 import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { inTurns } from '../../lib/turns/in-turns';
 import { sqlReportMediaTypeExpr } from '../reports/report-rules';
@@ -60,12 +65,12 @@ export function insertSubmissionHistory(record: NewHistoryRecord): number {
   return Number(lastInsertRowid);
 }
 
-/** Whether a run has written a row. Its start spares the walk to the run of each older one, behind a long log. */
-export function hasHistory(agency: string, runId: string, startedAt: string): boolean {
-  const row = prepared(
-    'SELECT 1 FROM submission_history WHERE agency = ? AND completed_at >= ? AND run_id = ?',
-  );
-  return row.get(agency, startedAt, runId) !== undefined;
+/** The run's start spares the walk to the run of each older row, behind a long log. */
+export function getHistoryOfRun(agency: string, runId: string, startedAt: string) {
+  return prepared<FateColumns & Pick<SubmissionHistoryRecord, 'file_count'>>(
+    `SELECT file_count, error, limit_hit, failed_files, deferred_files, failure_reasons FROM submission_history
+     WHERE agency = ? AND completed_at >= ? AND run_id = ?`,
+  ).all(agency, startedAt, runId);
 }
 
 /** Newest first. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import { AGENCIES, agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
+import { fatesOf } from '../../../common/jobs/history';
 import type { SubmitSlotWait } from '../../../common/jobs/jobs';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
 import { reportMediaType } from '../../../common/reports/report';
@@ -16,7 +17,8 @@ import {
   onStepStopping,
 } from '../../services/job-coordinator';
 import { followAtOnce } from '../../services/library/watch/file-changes';
-import { hasHistory } from '../../services/schedule/submission-history';
+import { submittedAmong } from '../../services/schedule/already-submitted';
+import { getHistoryOfRun } from '../../services/schedule/submission-history';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
@@ -184,14 +186,22 @@ async function carryOut(
   }
 }
 
-/** A run that ends before its first chunk has no row yet, and the history would name none of its files. */
+/** What a run had yet to begin when it broke off is in none of its rows, and the history would not name it. */
 function recordUnsent(
   run: RecordingRun & { runId: string },
-  files: readonly string[],
+  paths: readonly string[],
   error: string,
   startedAt: string,
 ): void {
-  if (files.length === 0 || hasHistory(run.agency, run.runId, startedAt)) return;
+  const rows = getHistoryOfRun(run.agency, run.runId, startedAt);
+  const fates = rows.map(fatesOf);
+  const submitted = new Set(submittedAmong(run.agency, paths));
+  const isTold = (path: string) =>
+    submitted.has(path) || fates.some((row) => row.isFailed(path) || row.isDeferred(path));
+  const files = paths.filter((path) => !isTold(path));
+  const counted = rows.reduce((count, row) => count + row.file_count, 0);
+  // A row does not name what it leaves to the user, or what may have gone.
+  if (files.length === 0 || counted > paths.length - files.length) return;
   recordChunk(run, {
     batch_type: [...new Set(files.map(reportMediaType))].join('+'),
     file_count: files.length,

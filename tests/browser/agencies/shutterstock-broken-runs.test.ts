@@ -229,6 +229,7 @@ describe('a sign-in that is lost after the upload', () => {
     ]);
     expect(history()).toMatchObject([
       { counts: [0, 1, 0], failed_files: ['p1.jpg'], reasons: ['not-submitted'] },
+      { counts: [0, 1, 0], failed_files: ['clip.mp4'] },
     ]);
   });
 });

@@ -111,7 +111,7 @@ export async function waitForArrival(
         noteFirstAbsence(name, waiter, poll, options.transferredAt?.get(name));
         if (!isLost(name, waiter, poll, graceMs)) continue;
         if (graceMs > 0 && hasNameLike(name, index)) {
-          // Its user may submit it while the run still waits.
+          // Never called lost from now on: its user may submit that item while the run still waits.
           waiter.isTracked = false;
           continue;
         }

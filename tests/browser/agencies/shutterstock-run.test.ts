@@ -172,12 +172,17 @@ describe('with Auto Submit on', () => {
       ],
       [
         'answers its question although that comes late',
-        `document.querySelector('dialog').toggleAttribute('open')`,
+        // Until then its user can tick his draft.
+        `document.querySelector('dialog').toggleAttribute('open') ||
+          document.querySelector('[aria-label="select asset draft.jpg"]').click()`,
       ],
     ])('%s', async (_, changeInEachPause) => {
       pauses.during = () => pauses.page?.evaluate(changeInEachPause).catch(() => {});
-      await run(await photos(1));
-      expect(portal.names('pending')).toEqual(['p1.jpg']);
+      // Only a notice tells in time that the photo was taken.
+      Object.assign(portal.state.delays, { leaving: 9, reviewList: 2 });
+      const files = await photos(1);
+      await run(files);
+      expect(stored(files)).toEqual([expect.stringMatching(/^\d+$/)]);
     });
 
     it('waits for a clip that comes minutes after another', async () => {

@@ -21,11 +21,11 @@ function totals({ sales }: ShutterstockState, month?: string) {
   };
 }
 
-/** They come late, and count up in three steps. */
+/** They come late, stand at zero for a moment, and count up. */
 function figures(state: ShutterstockState): string {
   const { earnings, downloads } = totals(state);
   const unpaid = totals(state, runningMonth(state)).earnings;
-  const steps = [1 / 3, 2 / 3, 1].map(
+  const steps = [0, 0, 1 / 2, 1].map(
     (share) => `<a href="/earnings">Unpaid earnings: ${money(unpaid * share)}</a>
       <div data-testid="lifetime-earnings-tabcontent"><h3>${money(earnings * share)}</h3>
       <h2>${Math.floor(downloads * share).toLocaleString('en-US')}</h2>downloads</div>`,

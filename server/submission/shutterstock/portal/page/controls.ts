@@ -64,9 +64,11 @@ export async function clickSubmit(page: Page, button: ElementHandle): Promise<vo
 
 /**
  * The portal does not always ask. Only what the click on Submit has brought up can be its question, be it in new words
- * on a button that was there. May be called again: a question that came late is answered then, and none twice.
+ * on a button that was there. May be called again: a question that came late is answered then, and none twice. Until it
+ * comes, the cards of `others` can be ticked.
  */
-export async function handleConfirmDialog(page: Page): Promise<void> {
+export async function handleConfirmDialog(page: Page, others: readonly string[] = []): Promise<void> {
+  await untickCards(page, others);
   const confirmed = await page.evaluate((shown) => {
     const cameUp = [...document.querySelectorAll('button')].filter((one) => {
       if (one.disabled || one === window.__cvoAnswered) return false;
@@ -130,8 +132,8 @@ function findSubmitInPage(
     [...document.querySelectorAll(sel.muiContained)].find((one) => /submit/i.test(one.textContent)) ??
     find(sel.allButtons).find(saysSubmit) ??
     byAttribute.flatMap(find)[0];
-  // It may take the page some seconds to let it be pressed.
-  if (named) return named.disabled && !isLastLook ? null : named;
+  // It may take the page some seconds to show it, or to let it be pressed.
+  if (named) return isLastLook || (!named.disabled && named.checkVisibility(shown)) ? named : null;
 
   const saysOther = (button: DomElement) =>
     [button.getAttribute('data-testid'), button.getAttribute('aria-label'), button.textContent].some((text) =>

@@ -70,16 +70,18 @@ function parseShutterUnpaidFromDashboard(text: string | null | undefined): numbe
   return parseDollarAmount(text?.match(/unpaid\s+earnings\s*:\s*(\$[\d,.]+)/i)?.[1]);
 }
 
-/** What the page shows in the end, also when a figure is missing: it asks for them late, and counts them up. */
+/** What the page shows in the end, also when a figure is missing: it asks for them late, and counts them up from zero. */
 async function readDashboard(page: Page): Promise<DashboardTexts> {
   let shown: DashboardTexts = {};
+  let isStill = false;
   const standingStill = async () => {
     const before = JSON.stringify(shown);
     shown = await page.evaluate(readTexts, LIFETIME_PANEL, UNPAID_LINK);
-    return parseShutterDashboard(shown) !== null && JSON.stringify(shown) === before;
+    isStill = JSON.stringify(shown) === before;
+    return isStill && !!parseShutterDashboard(shown)?.totalEarnings;
   };
   await pollUntil(standingStill, STANDING);
-  return shown;
+  return isStill ? shown : {};
 }
 
 function readTexts(panel: string, link: string): DashboardTexts {

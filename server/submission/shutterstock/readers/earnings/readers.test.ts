@@ -1,7 +1,7 @@
 import type { Page } from 'puppeteer-core';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PortalAnswer } from '../../../browser/portal-request';
-import { parseShutterDashboard } from './dashboard';
+import { parseShutterDashboard, scrapeShutterLiveEarnings } from './dashboard';
 import { figuresOf, scrapeShutterEarningsHistory } from './months';
 
 afterEach(() => {
@@ -76,6 +76,22 @@ test('the dashboard gives all three figures or none', () => {
   });
   expect(parseShutterDashboard({ ...texts, downloads: undefined })).toBeNull();
   expect(parseShutterDashboard({ ...texts, unpaid: 'Earnings: $5' })).toBeNull();
+});
+
+test.each([
+  [10, 99],
+  [14, null],
+])('figures that count up from the %sth second on give %s', async (first, total) => {
+  vi.useFakeTimers();
+  const start = Date.now();
+  const evaluate = async () => {
+    const share = Math.min(3, (Date.now() - start) / 1000 - first + 1);
+    if (share <= 0) return {};
+    return { earnings: `$${33 * share}`, downloads: '3', unpaid: `Unpaid earnings: $${share}` };
+  };
+  const reading = scrapeShutterLiveEarnings({ url: () => '', evaluate } as unknown as Page);
+  await vi.runAllTimersAsync();
+  expect((await reading).data?.totalEarnings ?? null).toBe(total);
 });
 
 test.each([

@@ -61,12 +61,21 @@ export interface Findings {
   carried: IngestedIndex | null;
   verificationFailed: boolean;
   limitSeen: boolean;
+  /** What the cards show that the last attempt did not tick. */
+  others: string[];
   portalRefusalText?: string;
   error?: string;
 }
 
 export function noFindings(): Findings {
-  return { attemptNo: 0, baseline: null, carried: null, verificationFailed: false, limitSeen: false };
+  return {
+    attemptNo: 0,
+    baseline: null,
+    carried: null,
+    verificationFailed: false,
+    limitSeen: false,
+    others: [],
+  };
 }
 
 export async function attemptSubmit(
@@ -104,6 +113,7 @@ export async function attemptSubmit(
   for (const name of onTwoCards) log(`not selected — ${name} is shown on two cards`);
   log(`Matched and clicked ${clicked}/${names.length} checkboxes`);
   if (clicked === 0) return nothing;
+  found.others = others;
 
   await sleep(AFTER_TICKING_MS);
   onStep('find-submit', 'Looking for submit button…');
@@ -121,8 +131,10 @@ export async function attemptSubmit(
   onStep('submit', `Submitting ${clicked} ${mediaNoun(isVideo)}…`);
   // A click cannot be taken back. Were its result not read, the files would be sent a second time.
   const answer = await batch.uninterrupted(async () => {
-    const limitHit = await submitTicked(batch, found, ticked, button);
-    return { accepted: await readBack(batch, found, ticked, before), limitHit };
+    const isLimitReached = watchForLimit(page);
+    await submitTicked(batch, found, ticked, button);
+    const accepted = await readBack(batch, found, ticked, before);
+    return { accepted, limitHit: await hearAnswer(batch, found, ticked, isLimitReached()) };
   });
   // Only now: a page that fails to load can ask the portal nothing.
   if (!signal.aborted) await openNotSubmittedPage(page, isVideo);
@@ -165,19 +177,24 @@ async function withinKeywordCap(batch: Attempting, found: Findings, names: strin
   return names.filter((name) => !over.includes(name));
 }
 
-/** Answers whether the portal told of its limit. */
 async function submitTicked(batch: Attempting, found: Findings, names: string[], button: ElementHandle) {
-  const { page, isVideo, files, onStep } = batch;
+  const { page, files, onStep } = batch;
   batch.beforeClick(names, batchStartAtPortal(batch));
   for (const name of names) change(files, name, { state: 'unconfirmed' });
-  const isLimitReached = watchForLimit(page);
   await clickSubmit(page, button);
   await sleep(AFTER_CLICK_MS);
   onStep('confirm', 'Handling confirmation dialog…');
-  await handleConfirmDialog(page);
+  await handleConfirmDialog(page, found.others);
   await sleep(AFTER_CLICK_MS);
+  await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
+}
 
-  // Now, since any navigation takes the toasts away.
+/**
+ * Answers whether the portal told of its limit. To be asked after the last look, for a question that came late has its
+ * answer only then, and before any navigation, which takes the toasts away.
+ */
+async function hearAnswer(batch: Attempting, found: Findings, names: string[], isLimitReached: boolean) {
+  const { page, isVideo, files, onStep } = batch;
   const seen = await readLimitObservation(page, isVideo);
   for (const toast of seen.notifications) {
     log(`portal notification [${toast.severity}] ${toast.text}`);
@@ -186,8 +203,7 @@ async function submitTicked(batch: Attempting, found: Findings, names: string[],
       found.portalRefusalText = toast.text;
     }
   }
-  await recordAgencyPage(page, { agency: 'shutterstock', step: LAST_PAGE });
-  if (!isLimitReached() && !seen.hit) {
+  if (!isLimitReached && !seen.hit) {
     const isAnnounced = seen.notifications.some(({ text }) => parseSubmittedCount(text) !== null);
     for (const name of names)
       change(files, name, { doubt: isAnnounced ? 'announced' : (files.get(name)?.doubt ?? 'silent') });
@@ -241,7 +257,7 @@ async function readBack(batch: Attempting, found: Findings, names: string[], bef
     const left = accepted().length === 0 ? 'no file' : 'not every file';
     log(`${left} left the awaiting-submission set — waiting for the server to finish processing…`);
     // Its question may have come late.
-    if (after && accepted().length === 0) await handleConfirmDialog(page).catch(() => {});
+    if (after && accepted().length === 0) await handleConfirmDialog(page, found.others).catch(() => {});
     await sleep(SECOND_READ_MS);
     after = await look();
   }

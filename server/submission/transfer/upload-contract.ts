@@ -57,7 +57,7 @@ export interface UploadProgress {
   error?: string;
   /** With "error": bytes have left in one of the attempts, so the server may have a part of the file. */
   wroteRemote?: true;
-  /** With `wroteRemote`: all of them have left in one attempt, and only the server's answer is missing. */
+  /** With `wroteRemote`: all of them have left in one attempt, and no answer tells that the server has not got them. */
   mayHaveArrived?: true;
   /** With `wroteRemote`: they left in one attempt only, and the server refused them. So it has not got the file. */
   wasRefused?: true;

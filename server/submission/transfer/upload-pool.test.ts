@@ -596,6 +596,16 @@ describe('SFTP', () => {
     expect(events.at(-1)?.wasRefused).toBe(wasRefused);
   });
 
+  it('does not say that an agency refused what it may have taken, where nobody can look', async () => {
+    const { server, upload, events } = await meet('sftp');
+    server.faults.discardAtClose = true;
+    await upload(makeFiles({ a: 1000 }), { maxRetries: 1 }, () => {
+      server.login.password = 'changed';
+    });
+    expect(events.at(-1)).toMatchObject({ status: 'error', mayHaveArrived: true });
+    expect(events.at(-1)?.wasRefused).toBeUndefined();
+  });
+
   it('does not take an old copy for the new one when the connection is lost before the file is opened', async () => {
     const { server, upload, isWhole } = await meet('sftp');
     writeFileSync(join(server.root, 'a'), Buffer.alloc(1000));

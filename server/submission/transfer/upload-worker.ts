@@ -285,9 +285,10 @@ function report(
 }
 
 function wasRefused({ lastWrite, writes }: Delivery): boolean {
-  return writes === 1 && lastWrite !== undefined && isFileRefusal(lastWrite.error);
+  return writes === 1 && !!lastWrite && isFileRefusal(lastWrite.error) && !hasLeftWhole(lastWrite);
 }
 
-function hasLeftWhole({ sent, localSize, error }: FailedPut): boolean {
-  return localSize !== null && sent >= localSize && !isFileRefusal(error);
+/** What was refused only after its last byte had been confirmed may be with the agency all the same. */
+function hasLeftWhole({ sent, acknowledged, localSize, error }: FailedPut): boolean {
+  return localSize !== null && sent >= localSize && (acknowledged >= localSize || !isFileRefusal(error));
 }

@@ -4,7 +4,7 @@ import { getLiveEarnings } from '../../../server/services/reports/earnings-store
 import { openMemoryDatabase, storeSettings } from '../../memory-database';
 import type { AdobeStandIn } from '../../stand-ins/adobe';
 import { type Beside, startStandIns } from '../../stand-ins/starter';
-import { backfill, fetchLive, serveEarnings, stored } from '../helpers/earnings';
+import { backfill, fetchLive, serveEarnings, shortenWaits, stored } from '../helpers/earnings';
 import { idleChromes, keepOneChrome } from '../helpers/kept-chrome';
 
 vi.mock(
@@ -63,6 +63,7 @@ test('a short history is read, closed months are caught up, and a blank dashboar
   expect(getLiveEarnings()).toMatchObject(live);
 
   adobe.state.plays.figuresMissing = true;
+  shortenWaits(5000, 15_000);
   expect(await fetchLive()).toEqual({
     adobe: { success: false, error: 'Adobe dashboard figures not found' },
   });
@@ -74,13 +75,20 @@ test("this year's figures are never stored as those of all years", async () => {
   const thisYear = monthKeyAgo(0);
   adobe.bookSale(thisYear, 20);
   adobe.state.delays.lifetimeMs = 600_000;
+  const waits = shortenWaits(5000, 15_000);
   expect(await fetchLive()).toEqual({ adobe: { success: true } });
   expect(getLiveEarnings().adobe?.totalEarnings).toBe(20);
 
   adobe.bookSale(monthKeyAgo(30), 980);
   const late = "Adobe went on showing this year's figures in place of the lifetime ones";
   expect(await fetchLive()).toEqual({ adobe: { success: false, error: late } });
-  adobe.state.delays.lifetimeMs = 5000;
+  adobe.state.plays.reloadsForLifetime = 'year';
+  adobe.state.delays.countingMs = 1000;
+  expect(await fetchLive()).toEqual({ adobe: { success: false, error: late } });
+
+  waits.mockRestore();
+  adobe.state.plays.reloadsForLifetime = undefined;
+  adobe.state.delays.lifetimeMs = 2000;
   expect(await backfill('ADOBE')).toEqual({ adobe: { success: true, count: 2 } });
   expect(await fetchLive()).toEqual({ adobe: { success: true } });
   expect(getLiveEarnings().adobe?.totalEarnings).toBe(1000);
@@ -90,7 +98,7 @@ test('lifetime figures that count up are read at their end, also where the page 
   adobe.bookSale(monthKeyAgo(0), 400, 30);
   adobe.bookSale(monthKeyAgo(30), 5000, 600);
   Object.assign(adobe.state.delays, { lifetimeMs: 300, countingMs: 1500 });
-  for (const plays of [{}, { reloadsForLifetime: true }, { opensOnLifetime: true }]) {
+  for (const plays of [{}, { reloadsForLifetime: 'total' }, { opensOnLifetime: true }]) {
     Object.assign(adobe.state.plays, plays);
     expect(await fetchLive()).toEqual({ adobe: { success: true } });
     expect(getLiveEarnings().adobe).toMatchObject({ totalEarnings: 5400, totalDownloads: 630 });

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { getEarningsHistory } from '../../../server/services/reports/earnings-store';
 import { storeSettings } from '../../memory-database';
 import { withStandIns } from '../../with-stand-ins';
-import { backfill, serveEarnings, stored } from '../helpers/earnings';
+import { backfill, serveEarnings, shortenWaits, stored } from '../helpers/earnings';
 
 vi.mock(
   '../../../server/submission/browser/navigation',
@@ -21,11 +21,18 @@ test('a statement that never arrives, or a window that is closed, stores nothing
   getty.bookSale('2025-04', 9);
   getty.bookSale('2025-03', 20);
   getty.state.delays.statementMs = 600_000;
-  expect(await backfill('getty&periods=2025-03')).toEqual({
+  const reading = backfill('getty&periods=2025-03');
+  await vi.waitFor(() => expect(getty.requests('GET /Reports/Statement')).toHaveLength(1), {
+    timeout: 150_000,
+  });
+  const waits = shortenWaits(1000, 10_000, 30_000);
+  expect(await reading).toEqual({
     getty: { success: false, error: 'The statement of March 2025 did not arrive' },
   });
+  waits.mockRestore();
 
   Object.assign(getty.state.plays, { noSummaryLink: true, noStatementList: true });
+  shortenWaits(5000, 15_000);
   const before = getty.requests('GET /Reports/Statement').length;
   const answer = backfill('getty');
   await expect
@@ -76,6 +83,7 @@ test('where no link leads to the statements, they are read in a window', async (
   const { getty, signIn, chrome } = await withStandIns('getty');
   await signIn();
   getty.state.plays.noSummaryLink = true;
+  shortenWaits(5000, 15_000);
   getty.bookSale('2025-04', 9);
   getty.bookSale('2025-03', 20);
   expect(await backfill('getty&periods=2025-03')).toEqual({ getty: { success: true, count: 1 } });

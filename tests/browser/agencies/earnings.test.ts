@@ -3,7 +3,14 @@ import { monthKeyAgo } from '../../../common/reports/earnings';
 import { storeSettings } from '../../memory-database';
 import { page } from '../../stand-ins/portal-replies';
 import { withStandIns } from '../../with-stand-ins';
-import { backfill, fetchLive, serveEarnings, stored, storeEarlyFigure } from '../helpers/earnings';
+import {
+  backfill,
+  fetchLive,
+  serveEarnings,
+  shortenWaits,
+  stored,
+  storeEarlyFigure,
+} from '../helpers/earnings';
 
 vi.mock(
   '../../../server/submission/browser/navigation',
@@ -19,6 +26,7 @@ serveEarnings();
 test('an account that has sold nothing yet is no failure, but a page without its table is', async () => {
   const { adobe, signIn } = await withStandIns('adobe', 'getty');
   await signIn();
+  shortenWaits(5000, 15_000);
   const nothing = { success: true, count: 0 };
   expect(await backfill('adobe')).toEqual({ adobe: nothing });
   expect(await backfill('getty')).toEqual({ getty: nothing });
@@ -30,6 +38,8 @@ test('an account that has sold nothing yet is no failure, but a page without its
 test('both live fetches at once, where Shutterstock carries its balance over', async () => {
   const { adobe, shutterstock, signIn, chrome } = await withStandIns('adobe', 'shutterstock');
   await signIn();
+  // This year's figures are those of all years, so that no others come.
+  shortenWaits(5000, 15_000);
   adobe.state.delays.lifetimeMs = 0;
   adobe.bookSale(monthKeyAgo(0), 7.25);
   storeEarlyFigure('adobe', monthKeyAgo(0), 1);

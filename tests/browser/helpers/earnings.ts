@@ -32,6 +32,14 @@ export const fetchLive = async () => ((await post('fetch-live')) as LiveFetchAns
 export const stored = (agency: ReportAgency) =>
   getEarningsHistory(agency).map(({ period, amount }) => [period, amount]);
 
+/** For waits that are in vain: until `mockRestore` all that would last one of these times last `ms`. */
+export function shortenWaits(ms: number, ...times: number[]) {
+  const { setTimeout } = globalThis;
+  const shortened = (act: () => void, time?: number, ...values: []) =>
+    setTimeout(act, time !== undefined && times.includes(time) ? ms : time, ...values);
+  return vi.spyOn(globalThis, 'setTimeout').mockImplementation(shortened as typeof setTimeout);
+}
+
 /** What a fetch on the third of that month left behind. */
 export function storeEarlyFigure(agency: ReportAgency, period: string, amount: number): void {
   upsertEarningsHistory([

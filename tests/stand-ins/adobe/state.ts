@@ -89,8 +89,8 @@ interface Plays {
   figuresMissing?: boolean;
   /** The dashboard shows the lifetime figures from the start. */
   opensOnLifetime?: boolean;
-  /** It loads anew for them. */
-  reloadsForLifetime?: boolean;
+  /** It loads anew for them, and opens on these. */
+  reloadsForLifetime?: 'total' | 'year';
 }
 
 export function newAdobeState() {

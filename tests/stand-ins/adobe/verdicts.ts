@@ -42,7 +42,7 @@ function dashboard({ query }: PortalVisit, state: AdobeState): PortalReply {
         ];
   const year = figuresOf(state.sales.filter(({ month }) => month.startsWith(`${new Date().getFullYear()}`)));
   const { lifetimeMs, countingMs } = state.delays;
-  const { opensOnLifetime, reloadsForLifetime = false } = state.plays;
+  const { opensOnLifetime, reloadsForLifetime = '' } = state.plays;
   const selected = opensOnLifetime || query.range === 'total' ? 'selected' : '';
   return portalPage(
     state,
@@ -60,8 +60,8 @@ function dashboard({ query }: PortalVisit, state: AdobeState): PortalReply {
         if (share < 1) setTimeout(show, 100, start);
       };
       show();
-      const reload = () => { location.search = 'range=total'; };
-      list.onchange = ${reloadsForLifetime} ? reload : () => setTimeout(show, ${lifetimeMs});
+      const reload = () => { location.search = 'range=${reloadsForLifetime}'; };
+      list.onchange = ${reloadsForLifetime !== ''} ? reload : () => setTimeout(show, ${lifetimeMs});
     </script>`,
   );
 }

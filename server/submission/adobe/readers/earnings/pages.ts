@@ -93,8 +93,9 @@ export function scrapeAdobeLiveEarnings(
     const isSwitched = await page.evaluate(chooseLifetime, TIME_FRAME_LIST);
     const others = async () => {
       const figures = await drawn();
-      const isSame =
-        figures && figures.earnings === opened.earnings && figures.downloads === opened.downloads;
+      // A page that has loaded anew may stand on this year again, and count up to it.
+      if (!figures || figures.timeFrame === opened.timeFrame) return false;
+      const isSame = figures.earnings === opened.earnings && figures.downloads === opened.downloads;
       return !isSame && figures;
     };
     const isLifetime = !isSwitched || (await pollUntil(others, FIGURES)).outcome === 'done';

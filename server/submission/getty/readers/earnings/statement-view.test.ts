@@ -6,7 +6,11 @@ import { readStatements } from './statement-view';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const figuresIn = (text: string) => ({ amount: Number.parseFloat(text), paymentDate: null, isPaid: false });
+const figuresIn = (text: string) => ({
+  amount: Number.parseFloat(text),
+  paymentDate: text.match(/day \d/)?.[0] ?? null,
+  isPaid: false,
+});
 
 /** The newest month comes first, and is shown when the page opens. `loading` is shown until a statement has come. */
 async function read(
@@ -18,9 +22,11 @@ async function read(
   const months = amounts.map((amount, at) => ({ value: String(at), label: `month ${at}`, amount }));
   const textOf = (at: number) => (amounts[at] ? `${amounts[at]} paid on day ${at}` : unpaid);
   let shown = textOf(0);
+  let chosen = '0';
   const page = {
-    evaluate: async () => shown,
+    evaluate: async () => `${shown}, for the time from day ${chosen} on`,
     select: async (_: string, value: string) => {
+      chosen = value;
       shown = loading ?? shown;
       setTimeout(() => {
         shown = textOf(Number(value));

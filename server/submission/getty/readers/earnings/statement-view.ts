@@ -33,7 +33,9 @@ export interface Figures {
 type FiguresIn = (text: string) => Figures;
 type Statement = Figures & { text: string };
 
-const keyOf = ({ amount, paymentDate, isPaid }: Figures) => [amount, paymentDate, isPaid].join();
+/** Without a payout the date is any that stands further down, where it may follow the choice at once. */
+const keyOf = ({ amount, paymentDate, isPaid }: Figures) =>
+  [amount, amount > 0 && paymentDate, isPaid].join();
 const isSame = (one: Figures, other?: Figures) => other !== undefined && keyOf(one) === keyOf(other);
 
 /** Each month's statement. Fails when one does not arrive. */
@@ -43,6 +45,7 @@ export async function readStatements(
   published: readonly Month[],
   figuresIn: FiguresIn,
 ): Promise<Map<Month, Figures>> {
+  if (months.length === 0) return new Map();
   const view = await watchStatement(page, figuresIn);
   const statements = new Map<Month, Statement>();
   const unchanged: Month[] = [];

@@ -255,11 +255,33 @@ describe('a run', () => {
     expect(summary).toMatchObject({ submitted: 1 });
   });
 
-  it('submits what is ready where the filter takes the selection away', async () => {
-    portal.state.delays.filterMs = 1600;
+  it.each([
+    ['the filter takes the selection away', { filterMs: 1600 }],
+    ['the filter comes after Submit', { filterMs: 6000 }],
+    ['the cards say one after the other what they are', { markMs: 700 }],
+  ])('submits what is ready where %s', async (_, delays) => {
+    Object.assign(portal.state.delays, delays);
     const files = await described(['a.jpg', 'b.jpg']);
     const { summary } = await run([...files, ...(await described(['refuse-c.jpg']))]);
     expect([portal.state.submissions, summary]).toMatchObject([[files], { submitted: 2, failed: 1 }]);
+  });
+
+  it.each([
+    ['answers the question after its Submit under another address', 'sent', [['a.jpg']]],
+    ['leaves the question of another batch to the user', 'batches/1', []],
+  ])('%s', async (_, path, submissions) => {
+    const turn = `addEventListener('click', ({ target }) => {
+      if (target.dataset.cy === 'submit-button') history.pushState(null, '', '/contribute/${path}');
+    }, true)`;
+    let said = '';
+    once(
+      () => said.startsWith('Refreshing'),
+      () => lastOpenedPage()?.evaluate(turn),
+    );
+    await run(await described(['a.jpg']), {}, (line) => {
+      said = line;
+    });
+    expect(portal.state.submissions).toEqual(submissions);
   });
 
   it('records which files a portal without its Create Batch button has not got, and why', async () => {

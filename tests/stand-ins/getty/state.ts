@@ -140,8 +140,8 @@ export function newGettyState() {
     /** Dollars by YYYY-MM. */
     statements: {} as Record<string, number>,
     /**
-     * `uploadMs` is what each file takes in the page; a reload meanwhile loses it. `markMs` is how long the cards of a
-     * loaded page say nothing.
+     * `uploadMs` is what each file takes in the page; a reload meanwhile loses it. `markMs` is what each card of a loaded
+     * page takes to say what it is, one after the other.
      */
     delays: { uploadMs: 0, slowLoads: 3, namelessReads: 20, statementMs: 200, filterMs: 300, markMs: 0 },
     plays: { leavesBlank: {}, batchStatus: {}, batchDelayMs: {} } as Plays,

@@ -14,7 +14,7 @@ const selected = new Set();
 let { cards } = window.given;
 let skeletons = 0;
 let isFiltered = false;
-let isMarked = !delays.markMs;
+let unmarked = delays.markMs ? cards.length : 0;
 let counting;
 
 function element(html) {
@@ -26,9 +26,9 @@ function element(html) {
 const readyCards = () => cards.filter(({ mark }) => mark === 'ready');
 const shownCards = () => (isFiltered ? readyCards() : cards);
 
-function tileOf({ id, masterId, name, mark }) {
+function tileOf({ id, masterId, name, mark }, place) {
   const hook = plays.otherCards ? 'asset-card' : 'item-card';
-  const marks = isMarked ? MARKS[mark] : '';
+  const marks = place < unmarked ? '' : MARKS[mark];
   const tile = element(`<div data-cy="${hook}" data-id="${id}"><div class="media">${marks}</div>
     <div data-cy="item-info"><p data-cy="contribution-file-name"></p>
     <p data-cy="contribution-id-${masterId}">ID: ${masterId}</p></div></div>`);
@@ -130,8 +130,8 @@ find('#select-all').onclick = () => {
 };
 
 drawGrid();
-if (!isMarked)
+for (let late = unmarked; late > 0; late--)
   setTimeout(() => {
-    isMarked = true;
+    unmarked--;
     drawGrid();
-  }, delays.markMs);
+  }, late * delays.markMs);

@@ -34,6 +34,8 @@ export async function refreshAndSelectAll(
   const canFilter = mayFilter && ownAmong(batch, all, 'name').length === all.length;
   const byLabels = canFilter && (await filterToReady(page, signal)) && (await selectAll(batch, signal));
   const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch);
+  // The filtered list is late. Getty may refuse all for the sake of one that is not ready.
+  if (byLabels && tiles.some((tile) => !['ready', 'other'].includes(classOf(tile)))) return [];
 
   logStep('Step 5: Extracting filenames and IDs…');
   const entries = tiles.flatMap(({ texts }) => {

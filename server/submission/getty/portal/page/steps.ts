@@ -9,7 +9,7 @@ import { batchIdIn, batchUrl, isSignedInAddress } from '../urls';
 declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
-const MARKED_CARD_SEL = `${CARD_SEL} :is(${Object.values(CARD_MARKERS).join(', ')})`;
+const UNMARKED_CARD_SEL = `${CARD_SEL}:not(:has(${Object.values(CARD_MARKERS).join(', ')}))`;
 
 /** The page of a batch. The user may turn its window to another one, whose files are theirs. */
 export interface BatchPage {
@@ -60,7 +60,9 @@ export async function reloadCards(batch: BatchPage, signal?: AbortSignal, tries?
   const isLoaded = await reload(batch, 'networkidle2', tries);
   const { page } = batch;
   const wait = { timeout: 15_000, label: 'wait-for-marked-cards', signal };
-  if (!page.isClosed() && isSignedInAddress(page.url())) await appears(page, MARKED_CARD_SEL, wait);
+  const areMarked = async () =>
+    (await countMatches(page, CARD_SEL)) > 0 && (await countMatches(page, UNMARKED_CARD_SEL)) === 0;
+  if (!page.isClosed() && isSignedInAddress(page.url())) await waitUntil(areMarked, wait);
   return isLoaded;
 }
 

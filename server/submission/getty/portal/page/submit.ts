@@ -7,7 +7,7 @@ import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { logAs } from '../log';
 import { SUBMIT_OK_SEL, SUBMIT_SEL } from '../selectors';
-import { isSignedInAddress, isSignInAddress } from '../urls';
+import { batchIdIn, isSignedInAddress, isSignInAddress } from '../urls';
 import {
   appears,
   type BatchPage,
@@ -57,7 +57,7 @@ export async function submitBatch(batch: BatchPage, signal?: AbortSignal): Promi
   await press(page, SUBMIT_SEL);
   log(`[submitBatch] Submit button CLICKED (text=${text})`);
   // The confirmation may have left whatever fails here, so the read-back must follow.
-  await confirm(page).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
+  await confirm(batch).catch((error: unknown) => log(`[submitBatch] Confirming failed: ${errorText(error)}`));
   return true;
 }
 
@@ -112,10 +112,10 @@ export async function scrapeAwaitingReviewIds(
   return kept ?? [];
 }
 
-/** The question is ours, whatever the address says by now. */
-async function confirm(page: Page): Promise<void> {
+/** The address may change while the portal asks. Only at another batch the question is the user's. */
+async function confirm({ page, batchId }: BatchPage): Promise<void> {
   const dialog = { timeout: 15_000, label: 'wait-for-confirm-dialog' };
-  if (!(await appears(page, SUBMIT_OK_SEL, dialog))) {
+  if (!(await appears(page, SUBMIT_OK_SEL, dialog)) || ![batchId, ''].includes(batchIdIn(page.url()))) {
     return log(
       "[submitBatch] Confirm dialog ('YES, SUBMIT') NOT FOUND within 15s — 'YES, SUBMIT' NOT clicked, submission likely NOT confirmed",
     );

@@ -38,7 +38,8 @@ export async function submitReady(
   // After the selection, since the portal calls a file ready whatever became of its release.
   const unsure = await holdBack(chunk, ready);
   signal.throwIfAborted();
-  if (isFirstTry && (ready.length === 0 || !isAtBatch(chunk))) return submitReady(run, chunk, false);
+  const isInVain = ready.length === 0 || unsure > 0 || !isAtBatch(chunk);
+  if (isFirstTry && isInVain) return submitReady(run, chunk, false);
 
   if (unsure > 0) {
     say(`Could not hold back ${unsure} file(s) without a confirmed release — skipping submit${label}`);

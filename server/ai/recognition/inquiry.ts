@@ -30,7 +30,7 @@ export function note(name: string, text: string): void {
   debugLog('ai', `[recognizeImage] ${name} — ${text}`);
 }
 
-export function noteFailure(name: string, text: string): void {
+function noteFailure(name: string, text: string): void {
   debugError('ai', `[recognizeImage] ${name} — ${text}`);
 }
 

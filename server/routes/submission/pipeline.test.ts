@@ -121,21 +121,27 @@ it.each([
   expect(rows).toEqual(failure && !stop ? [[failure, JSON.stringify([resolve('/w/a.jpg')])]] : []);
 });
 
-it.each([
-  ['has gone', { deferred_files: [] }, 'submitted', [resolve('/w/b.jpg')]],
-  ['was held back', {}, undefined, [resolve('/w/b.jpg')]],
-  ['may have gone', { deferred_files: [] }, undefined, undefined],
-] as const)('names what a run had yet to begin when its first file %s', async (_, fields, status, named) => {
-  const first = resolve('/w/a.jpg');
-  startPipelineDirect('step', 'adobe', '/w', ['a.jpg', 'b.jpg'], {});
+it('names what a run had yet to begin after its first rows', async () => {
+  // The run leaves it out.
+  commitBatch({
+    agency: 'adobe',
+    filePaths: [resolve('/w/old.jpg')],
+    status: 'submitted',
+    fileIdEntries: [],
+  });
+  startPipelineDirect('step', 'adobe', '/w', ['old.jpg', 'a.jpg', 'b.jpg'], {});
   const run = await started();
-  if (status) commitBatch({ agency: 'adobe', filePaths: [first], status, fileIdEntries: [] });
-  const row = { batch_type: 'none', started_at: new Date().toISOString(), ...heldFields([first]), ...fields };
+  const held = heldFields([resolve('/w/a.jpg')]);
+  // What may have gone is in no list of its row.
+  const row = { batch_type: 'none', started_at: new Date().toISOString(), ...held, deferred_files: [] };
   recordChunk({ agency: 'adobe', ...run.options }, row);
   run.end('broke');
   await reports(['queue broke', 'step error broke']);
-  const rows = getHistoryByAgency('adobe').filter(({ error }) => error === 'broke');
-  expect(rows.map(({ failed_files }) => failed_files)).toEqual(named ? [JSON.stringify(named)] : []);
+  const path = resolve('/w/b.jpg');
+  const failure_reasons = JSON.stringify({ [path]: { kind: 'metadata-excluded', detail: 'broke' } });
+  expect(getHistoryByAgency('adobe').filter(({ error }) => error === 'broke')).toMatchObject([
+    { failed_files: JSON.stringify([path]), failure_reasons },
+  ]);
 });
 
 it('says that it waits for the browser, and goes by the Auto Submit switch of the moment in which it gets it', async () => {

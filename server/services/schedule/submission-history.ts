@@ -1,10 +1,5 @@
 import type { FailureReason } from '../../../common/jobs/failure-reasons';
-import type {
-  FateColumns,
-  LimitHit,
-  SubmissionHistoryHead,
-  SubmissionHistoryRecord,
-} from '../../../common/jobs/history';
+import type { LimitHit, SubmissionHistoryHead, SubmissionHistoryRecord } from '../../../common/jobs/history';
 import { NOT_SUBMITTED_MESSAGE } from '../../../common/jobs/schedule-sentences';
 import { inTurns } from '../../lib/turns/in-turns';
 import { sqlReportMediaTypeExpr } from '../reports/report-rules';
@@ -63,14 +58,6 @@ export function insertSubmissionHistory(record: NewHistoryRecord): number {
     runId: record.runId ?? null,
   });
   return Number(lastInsertRowid);
-}
-
-/** The run's start spares the walk to the run of each older row, behind a long log. */
-export function getHistoryOfRun(agency: string, runId: string, startedAt: string) {
-  return prepared<FateColumns & Pick<SubmissionHistoryRecord, 'file_count'>>(
-    `SELECT file_count, error, limit_hit, failed_files, deferred_files, failure_reasons FROM submission_history
-     WHERE agency = ? AND completed_at >= ? AND run_id = ?`,
-  ).all(agency, startedAt, runId);
 }
 
 /** Newest first. */

@@ -15,15 +15,24 @@ export interface RecordingRun {
   runLog?: RunLog;
 }
 
-export type ChunkRow = Omit<NewHistoryRecord, 'agency' | 'folder' | 'runId' | 'log' | 'completed_at'>;
+export interface ChunkRow
+  extends Omit<NewHistoryRecord, 'agency' | 'folder' | 'runId' | 'log' | 'completed_at' | 'file_count'> {
+  /** All of them, whatever became of them. */
+  files: readonly string[];
+}
 
 /**
  * Writes the history row of a chunk that ends now. To be called after its statuses are committed: a submission
  * later than a limit refusal counts as proof that the limit is over. A failed write is only logged, with `what`
  * was to be recorded: it must never read as a failure of the chunk.
  */
-export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission history'): void {
+export function recordChunk(
+  run: RecordingRun,
+  { files, ...row }: ChunkRow,
+  what = 'submission history',
+): void {
   const { agency, folder, runId, runLog } = run;
+  for (const path of files) runLog?.recorded.add(path);
   // The history offers them to be sent again, when another file may have their name.
   const placed = (path: string) => placeNow(agency, path);
   const reasons = Object.entries(row.failure_reasons ?? {});
@@ -32,6 +41,7 @@ export function recordChunk(run: RecordingRun, row: ChunkRow, what = 'submission
     insertSubmissionHistory({
       duration_ms: Math.max(0, now.getTime() - Date.parse(row.started_at)),
       ...row,
+      file_count: files.length,
       failed_files: row.failed_files?.map(placed),
       deferred_files: row.deferred_files?.map(placed),
       failure_reasons: Object.fromEntries(reasons.map(([path, reason]) => [placed(path), reason])),
@@ -59,7 +69,7 @@ export function refusedFields(
   files: readonly ({ absPath: string } & Pick<FailureReason, 'kind' | 'from' | 'detail'>)[],
 ) {
   return {
-    file_count: files.length,
+    files: files.map(({ absPath }) => absPath),
     submitted: 0,
     failed: files.length,
     skipped: 0,
@@ -73,7 +83,7 @@ export function refusedFields(
 /** The row of a chunk that was never attempted because the account is at its limit or refused. */
 export function heldFields(paths: readonly string[], kind?: FailureKind) {
   return {
-    file_count: paths.length,
+    files: paths,
     submitted: 0,
     failed: 0,
     skipped: paths.length,

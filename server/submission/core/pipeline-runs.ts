@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { resolve } from 'node:path';
 import { AGENCIES, agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
-import { fatesOf } from '../../../common/jobs/history';
 import type { SubmitSlotWait } from '../../../common/jobs/jobs';
 import type { PipelineRequest } from '../../../common/jobs/pipeline';
 import { reportMediaType } from '../../../common/reports/report';
 import { errorText } from '../../lib/error-text';
 import type { EventStream } from '../../lib/http/sse-channel';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { pathKey } from '../../lib/path-key';
 import { createRunSlots, type Run } from '../../lib/turns/run-slot';
 import {
   keepToDryRun,
@@ -18,7 +18,6 @@ import {
 } from '../../services/job-coordinator';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import { submittedAmong } from '../../services/schedule/already-submitted';
-import { getHistoryOfRun } from '../../services/schedule/submission-history';
 import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
 import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
@@ -142,7 +141,7 @@ async function carryOut(
   const runLog = createRunLog();
   const runId = randomUUID();
   const startedAt = new Date().toISOString();
-  let lastPlaces = paths;
+  let unrecorded = paths;
   const emit: Emit = (event) => {
     runLog.record(event);
     run.publish(event);
@@ -170,7 +169,11 @@ async function carryOut(
       // Anew: from here on the run knows its files by these places.
       const work = () =>
         submit(options, emit, run.signal).finally(() => {
-          lastPlaces = places.map((place) => placeNow(agency, place));
+          const keyOf = (path: string) => pathKey(placeNow(agency, path));
+          const recorded = new Set([...runLog.recorded].map(keyOf));
+          unrecorded = places
+            .filter((place) => !recorded.has(keyOf(place)))
+            .map((place) => placeNow(agency, place));
         });
       await followingMoves(agency, work, places);
     });
@@ -181,35 +184,29 @@ async function carryOut(
     emitNews(emit, { type: 'pipeline:error', error: text, stage: 'error', stopped: run.signal.aborted });
     const recording = { agency, folder: request.folder, runId, runLog };
     if (!run.signal.aborted)
-      tell(agency, 'record in the history', () => recordUnsent(recording, lastPlaces, text, startedAt));
+      tell(agency, 'record in the history', () => recordUnsent(recording, unrecorded, text, startedAt));
     return text;
   }
 }
 
 /** What a run had yet to begin when it broke off is in none of its rows, and the history would not name it. */
-function recordUnsent(
-  run: RecordingRun & { runId: string },
-  paths: readonly string[],
-  error: string,
-  startedAt: string,
-): void {
-  const rows = getHistoryOfRun(run.agency, run.runId, startedAt);
-  const fates = rows.map(fatesOf);
+function recordUnsent(run: RecordingRun, paths: readonly string[], error: string, startedAt: string): void {
   const submitted = new Set(submittedAmong(run.agency, paths));
-  const isTold = (path: string) =>
-    submitted.has(path) || fates.some((row) => row.isFailed(path) || row.isDeferred(path));
-  const files = paths.filter((path) => !isTold(path));
-  const counted = rows.reduce((count, row) => count + row.file_count, 0);
-  // A row does not name what it leaves to the user, or what may have gone.
-  if (files.length === 0 || counted > paths.length - files.length) return;
+  const files = paths.filter((path) => !submitted.has(path));
+  if (files.length === 0) return;
+  const reason = { kind: 'metadata-excluded', detail: error } as const;
   recordChunk(run, {
     batch_type: [...new Set(files.map(reportMediaType))].join('+'),
-    file_count: files.length,
+    files,
     submitted: 0,
     failed: files.length,
     skipped: 0,
     error,
     failed_files: files,
+    // Beside other rows the history may not show the error of this one.
+    failure_reasons: run.runLog?.recorded.size
+      ? Object.fromEntries(files.map((path) => [path, reason]))
+      : undefined,
     started_at: startedAt,
   });
 }

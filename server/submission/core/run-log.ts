@@ -7,6 +7,8 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 export interface RunLog {
   record(event: PipelineEvent): void;
   text(): string;
+  /** The files of these rows, by the paths that the run knows. */
+  readonly recorded: Set<string>;
 }
 
 const HEAD_LINES = 500;
@@ -17,6 +19,7 @@ export function createRunLog(): RunLog {
   const tail: string[] = [];
   let elided = 0;
   return {
+    recorded: new Set(),
     record(event) {
       const line = narrationOf(event);
       if (!line) return;

@@ -50,6 +50,15 @@ it.each([
   expect(ended.runCounts).toMatchObject({ succeeded: sent, failed: figures.failed });
 });
 
+it('goes on telling what the first run of a submission asks of its user when the second asks nothing', () => {
+  const summary = { submitted: 0, failed: 0, advice: 'Look there.' };
+  const run = applyPipelineEvent(IDLE_PIPELINE, { type: 'pipeline:completed', summary } as PipelineEvent);
+  const ofJob = (batchGroup: string) => task({ type: 'adobe', status: 'done', batchGroup });
+  const first = applyPipelineStateToTask(run, ofJob('job-1'), [], {});
+  const adviceWith = (other: ProcessingTask) => buildTaskViews([first, other], idle, new Set())[0]?.advice;
+  expect([adviceWith(ofJob('job-1')), adviceWith(ofJob('job-2'))]).toEqual(['Look there.', undefined]);
+});
+
 it('folds equal file errors in the log, and tells of a failed batch and of what was left out', () => {
   const failed = (error: string) =>
     ({ type: 'pipeline:file-progress', status: 'error', fileName: '/p/a.jpg', error }) as PipelineEvent;

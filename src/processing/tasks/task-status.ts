@@ -71,6 +71,7 @@ export function applyPipelineStateToTask(
     folder: task.folder || state.folder || '',
     runId: state.runId ?? task.runId,
     submittedCount: state.summary?.submitted ?? task.submittedCount,
+    advice: state.summary?.advice ?? task.advice,
     ...newEvents.reduce(appendPipelineLogLine, { logs: task.logs, logRepeat: task.logRepeat }),
   };
   if (!state.isRunning && isUnderWay(task)) {

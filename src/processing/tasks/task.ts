@@ -52,6 +52,8 @@ export interface ProcessingTask extends ChosenFiles {
   summary?: string;
   submittedCount?: number;
   runCounts?: RunCounts;
+  /** What its run asks its user to do at the agency. */
+  advice?: string;
   error?: string;
   leftBehind?: LeftBehind;
   stoppingStartedAt?: number | null;

@@ -377,6 +377,17 @@ describe('a run', () => {
     if (!isAway) expect((await run(gone, { dryRun: true })).summary).toMatchObject({ uploaded: 1 });
   });
 
+  it('does not upload a photo whose release cannot follow while the bucket is unknown', async () => {
+    vi.stubEnv('CVO_GETTY_UPLOAD_HOST', '');
+    const person = await described(['person.jpg'], await releaseOf('Fay'));
+    const { summary } = await run([...person, ...(await described(['a.jpg']))]);
+
+    expect(summary).toMatchObject({ uploaded: 1, submitted: 1, failed: 1 });
+    expect(portal.contributions().map(({ name }) => name)).toEqual(['a.jpg']);
+    const reasons = getHistoryByAgency('getty').map(({ failure_reasons }) => failure_reasons);
+    expect(reasons).toContainEqual(expect.stringContaining(NO_UPLOAD_HOST_ERROR));
+  });
+
   it.each([
     ['beside one that goes', 'png', ['IMG_1.jpg', 'refuse-b.jpg'], ['IMG_1.jpg']],
     ['where none goes', 'png', ['refuse-IMG_1.jpg'], []],

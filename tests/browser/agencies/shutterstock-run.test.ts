@@ -298,15 +298,13 @@ describe('when the portal does not answer after a click', () => {
       () => submissions().length > 0,
       () => Object.assign(portal.faults, { [LIST]: { reply: json({ message: 'busy' }), times: 4 } }),
     );
-    const files = await photos(1);
-    const { errors } = await run(files);
+    const files = [...(await photos(1)), ...(await described(['clip.mp4']))];
+    const { summary } = await run(files);
 
-    expect(stored(files)).toEqual([undefined]);
+    expect(stored(files)).toEqual([undefined, expect.stringMatching(/^\d+$/)]);
     expect(cardOf('p1.jpg')?.place).toBe('not-submitted');
-    expect(history()).toMatchObject([{ submitted: 0, failed_files: null }]);
-    expect(errors).toEqual([
-      expect.stringMatching(/^error: Shutterstock has not confirmed the submit \(no answer for 1 file/),
-    ]);
+    expect(history()).toMatchObject([{ submitted: 0, failed_files: null }, { submitted: 1 }]);
+    expect(summary?.advice).toMatch(/^Shutterstock has not confirmed the submit \(no answer for 1 file/);
   });
 
   it('goes on with the rest when a later read shows that the files have left', async () => {

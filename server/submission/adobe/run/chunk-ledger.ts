@@ -161,7 +161,7 @@ export function openLedger(
     const held = error === ADOBE_PAYMENT_MESSAGE ? paymentHeldFields(limitedNames.map(pathOf)) : undefined;
     recordChunk(run, {
       batch_type: chunk.contentType,
-      file_count: paths.size,
+      files: [...paths.values()],
       submitted: imagesSubmitted,
       failed: Math.max(0, paths.size - imagesSubmitted - deferred),
       skipped: deferred,

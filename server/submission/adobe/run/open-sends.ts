@@ -158,12 +158,12 @@ function recordTaken(run: AdobeRun, plan: readonly PlannedChunk[], taken: readon
   commitBatch({ agency: 'adobe', filePaths, status: 'submitted', fileIdEntries: idEntriesOf(taken) });
   for (const path of filePaths) run.submittedBefore.add(path);
   for (const { contentType, metas } of plan) {
-    const count = metas.filter(({ absPath }) => filePaths.includes(absPath)).length;
-    if (count === 0) continue;
+    const files = metas.map(({ absPath }) => absPath).filter((path) => filePaths.includes(path));
+    if (files.length === 0) continue;
     recordChunk(run, {
       batch_type: contentType,
-      file_count: count,
-      submitted: count,
+      files,
+      submitted: files.length,
       failed: 0,
       skipped: 0,
       duration_ms: 0,

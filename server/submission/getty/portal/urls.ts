@@ -41,9 +41,12 @@ export function assertNotSignedOut(url: string, status = 200): void {
   );
 }
 
+const uploadHost = () => process.env.CVO_GETTY_UPLOAD_HOST?.trim();
+export const hasUploadHost = () => Boolean(uploadHost());
+
 /** There is no default: nobody guesses a host that files are sent to. */
 export function bucketOrigin(): string {
-  const host = process.env.CVO_GETTY_UPLOAD_HOST?.trim();
+  const host = uploadHost();
   if (!host) throw new Error(NO_UPLOAD_HOST_ERROR);
   return `https://${host.replace(/^https?:\/\/|\/+$/g, '')}`;
 }

@@ -117,7 +117,7 @@ function recordCopies({ batchId, folder, contentType, startedAt }: OpenSubmit, c
     { agency: 'getty', folder },
     {
       batch_type: contentType,
-      file_count: copies.length,
+      files: copies.map(({ absPath }) => absPath),
       submitted: 0,
       failed: 0,
       skipped: 0,
@@ -219,7 +219,7 @@ export function storeWhatWent(
     { agency: 'getty', folder, runLog },
     {
       batch_type: contentType,
-      file_count: went.length,
+      files: filePaths,
       submitted: went.length,
       failed: 0,
       skipped: 0,

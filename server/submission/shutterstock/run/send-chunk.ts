@@ -200,6 +200,8 @@ function takeResult(
   summary.skipped += limited;
   // The portal may also tell of its limit when it has taken the last file.
   if (limited > 0) summary.advice ??= LIMIT_ADVICE;
+  // The run ends with it only if no chunk has submitted anything.
+  if (result.success && !dryRun) summary.advice ??= result.error;
   if (result.limitReached) {
     run.exhausted.add(mediaType);
     if (!dryRun) reportLimit(mediaType);

@@ -68,6 +68,14 @@ it('counts the run of the files that were described first together with the run 
   );
 });
 
+it('does not count a run that broke off once a later one has taken up its files', async () => {
+  const told = vi.spyOn(notify, 'error').mockImplementation(() => {});
+  const files = ['a.jpg', 'b.jpg'];
+  show({ runId: 'described', status: 'error', files }, { runId: 'ready', files: [...files, 'c.jpg'] });
+  await screen.findByText('3 sent · ✓3 · ✗0');
+  expect(told).not.toHaveBeenCalled();
+});
+
 it('counts what was left out without a row in the history', async () => {
   show({
     runId: 'ready',

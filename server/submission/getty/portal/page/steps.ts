@@ -30,7 +30,7 @@ export function isAtBatch({ page, batchId }: BatchPage): boolean {
   return batchIdIn(page.url()) === batchId;
 }
 
-export function addressOf({ batchId, address }: Omit<BatchPage, 'page'>): string {
+export function addressOf({ batchId, address }: BatchPage): string {
   return address ?? batchUrl(batchId);
 }
 

@@ -106,7 +106,7 @@ function buildGettyHistoryRecord(
   });
   return {
     batch_type: chunk.contentType,
-    file_count: entries.length + leftOut.size,
+    files: pathsOf([...entries, ...leftOut.keys()]),
     submitted: confirmed.length,
     failed: failed.length,
     skipped: 0,

@@ -32,6 +32,7 @@ import {
   readGettyAssociations,
   uploadReleaseDocument,
 } from '../../portal/api/releases';
+import { hasUploadHost, NO_UPLOAD_HOST_ERROR } from '../../portal/urls';
 import { type Chunk, logRun, pathsOf } from '../run-state';
 
 /** The reason, by the file's path. */
@@ -99,6 +100,10 @@ export function findUnreleased(filePaths: readonly string[]): HeldBack {
   const unreleased = new Map<string, string>();
   const documents = groupByDocument(filePaths, LIBRARY);
   if (documents.length === 0) return unreleased;
+  if (!hasUploadHost()) {
+    const reason = `Release cannot be sent to Getty — ${NO_UPLOAD_HOST_ERROR}`;
+    return new Map(documents.flatMap(({ files }) => files.map((file) => [file, reason])));
+  }
   const entries = readEntries(LIBRARY);
   // The whole library may be away for a while.
   if (entries.size === 0) return unreleased;

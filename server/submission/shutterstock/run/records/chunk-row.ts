@@ -38,7 +38,7 @@ export function recordChunkRow(run: Run, chunk: Chunk, end: ChunkEnd): void {
   recordChunk(run, {
     batch_type: chunk.mediaType,
     started_at: end.batchStartedAt,
-    file_count: chunk.rows.length,
+    files: chunk.rows.map(({ absPath }) => absPath),
     submitted: imagesSubmitted,
     failed: chunk.rows.length - imagesSubmitted - limited.length,
     skipped: limited.length,

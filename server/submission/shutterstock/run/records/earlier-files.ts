@@ -284,7 +284,7 @@ function storeTaken(
     recordChunk(run, {
       batch_type: mediaType,
       started_at: new Date().toISOString(),
-      file_count: rows.length,
+      files: rows.map(({ absPath }) => absPath),
       submitted: rows.length,
       failed: 0,
       skipped: 0,

@@ -62,6 +62,7 @@ it('takes rows from their creation over a contested claim to their end', async (
 
 it.each([
   ['all are cleared', { cleared: [a, b] }, true],
+  ['they are cleared one by one', { before: [a], cleared: [b] }, true],
   ['one has been sent by then', { cleared: [a, b], sent: ['/w/a.jpg'] }, true],
   ['all have been sent by then', { cleared: [a, b], sent: ['/w/a.jpg', '/w/b.jpg'] }, false],
   ['one was scheduled anew meanwhile', { cleared: [a, b], anew: ['/w/a.jpg'] }, true],
@@ -70,18 +71,19 @@ it.each([
 ])(
   'a run ends when all that it was to send is cleared, but not for a part, nor once it has sent all: %s',
   async (_, {
+    before = [],
     cleared,
     sent = [],
     anew = [],
     others = [],
-  }: { cleared: object[]; sent?: string[]; anew?: string[]; others?: string[] }, ends) => {
+  }: { before?: object[]; cleared: object[]; sent?: string[]; anew?: string[]; others?: string[] }, ends) => {
     const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
     for (const { filePath } of [a, b]) addScheduleRow(filePath);
     createJob({ ...job, files: ['a.jpg', 'b.jpg', ...others], scheduleKeys: [a, b] });
     for (const path of sent)
       getDb().prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`).run(path);
     await ask('POST', '/api/schedule', { filePaths: anew, agency: 'adobe', scheduledAt: '2037-03-07 09:00' });
-    await ask('DELETE', '/api/schedule', { keys: cleared });
+    for (const keys of [before, cleared]) await ask('DELETE', '/api/schedule', { keys });
     expect(runs.active.get('adobe')?.askedToStop).toBe(ends);
   },
 );

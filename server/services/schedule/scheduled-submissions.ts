@@ -92,7 +92,10 @@ export function writeJobOutcome(jobId: string, keys: Keys, message: string | nul
   });
 }
 
-/** Gives the jobs that had nothing else to send. One whose files have all arrived only has to come to its end. */
+/** Who clears all that a job sends may do so folder by folder, and a row that is gone no longer tells its job. */
+const clearedOfJobs = new Map<string, string[]>();
+
+/** Gives the jobs that have nothing else to send. One whose files have all arrived only has to come to its end. */
 export function deleteByKeys(keys: Keys): string[] {
   const remove = prepared<ScheduledSubmission>(
     'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING *',
@@ -105,11 +108,11 @@ export function deleteByKeys(keys: Keys): string[] {
   const sends = prepared<{ count: number }>(
     `SELECT sum(json_array_length(files)) AS count FROM job_steps WHERE job_id = ? AND type <> 'ai'`,
   );
-  const isUnwanted = ([job, cleared]: [string, ScheduledSubmission[]]) => {
-    const arrived = submittedAmong(
-      cleared[0]!.agency,
-      cleared.map((row) => row.file_path),
-    );
+  const isUnwanted = ([job, rows]: [string, ScheduledSubmission[]]) => {
+    const paths = rows.map((row) => row.file_path);
+    const cleared = [...new Set([...(clearedOfJobs.get(job) ?? []), ...paths])];
+    clearedOfJobs.set(job, cleared);
+    const arrived = submittedAmong(rows[0]!.agency, cleared);
     return sends.get(job)?.count === cleared.length && arrived.length < cleared.length;
   };
   return groupBy(fired, (row) => row.job_id!)

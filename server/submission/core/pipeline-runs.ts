@@ -169,11 +169,9 @@ async function carryOut(
       // Anew: from here on the run knows its files by these places.
       const work = () =>
         submit(options, emit, run.signal).finally(() => {
-          const keyOf = (path: string) => pathKey(placeNow(agency, path));
-          const recorded = new Set([...runLog.recorded].map(keyOf));
-          unrecorded = places
-            .filter((place) => !recorded.has(keyOf(place)))
-            .map((place) => placeNow(agency, place));
+          const placed = (files: Iterable<string>) => [...files].map((file) => placeNow(agency, file));
+          const recorded = new Set(placed(runLog.recorded).map(pathKey));
+          unrecorded = placed(places).filter((place) => !recorded.has(pathKey(place)));
         });
       await followingMoves(agency, work, places);
     });

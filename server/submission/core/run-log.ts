@@ -7,7 +7,7 @@ import { debugError, debugLog } from '../../lib/logger/debug-log';
 export interface RunLog {
   record(event: PipelineEvent): void;
   text(): string;
-  /** The files of these rows, by the paths that the run knows. */
+  /** The files of these rows, and those that need none, by the paths that the run knows. */
   readonly recorded: Set<string>;
 }
 

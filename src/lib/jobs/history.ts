@@ -135,7 +135,7 @@ function mergeRunRows(unordered: readonly HistoryRun[], runId: string): HistoryR
     agency: first.agency,
     datetime: last.datetime,
     startedAt,
-    batchType: [...new Set(rows.map((row) => row.batchType))].join('+'),
+    batchType: [...new Set(rows.flatMap(({ batchType }) => batchType.split('+')))].join('+'),
     batchCount: sum('batchCount'),
     folderPath: first.folderPath,
     submitted: sum('submitted'),

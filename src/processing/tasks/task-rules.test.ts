@@ -151,7 +151,7 @@ it('merges the history rows of a run where the newest stands', () => {
       ...{ started_at: `2026-01-01 10:0${id}:00`, completed_at: `2026-01-01T10:0${id}:30Z`, ...more },
     } as SubmissionHistoryHead);
   const rows = [
-    row(3, 'r', { batch_type: 'video', failed_files: '["/q/a.jpg"]', log_size: 9 }),
+    row(3, 'r', { batch_type: 'photo+video', failed_files: '["/q/a.jpg"]', log_size: 9 }),
     row(2, null, { failed_files: '[' }),
     row(1, 'r', { deferred_files: '["/q/a.jpg","b.jpg"]', log_size: 4 }),
   ];

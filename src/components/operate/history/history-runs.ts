@@ -87,7 +87,7 @@ function failureReasonText(
   t: Translate,
 ): string | null {
   if (!reason) return null;
-  if (reason.kind === 'metadata-excluded' && reason.detail) return reason.detail;
+  if (reason.kind === 'metadata-excluded' && reason.detail) return translateErrorCode(reason.detail, t);
   const ofKind = t(`submission:failureReason.${reason.kind}`, {
     agency: agencyDisplayName(agency),
     defaultValue: '',

@@ -22,14 +22,15 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
     completed_at: at,
     submitted: 0,
     failed: 0,
-    file_count: 4,
+    file_count: 5,
   };
-  const failed = ['/p/a.mp4', '/p/b.mp4', '/q/c.mp4', 'd.mp4'];
+  const failed = ['/p/a.mp4', '/p/b.mp4', '/q/c.mp4', 'd.mp4', '/p/f.mp4'];
   const reasons = {
     '/p/a.mp4': { kind: 'blocked', rules: [{ rule: 'too-few-keywords', count: 3 }] },
     '/p/b.mp4': { kind: 'no-categories' },
     '/q/c.mp4': { kind: 'no-categories' },
     'd.mp4': { kind: 'from-a-later-version' },
+    '/p/f.mp4': { kind: 'metadata-excluded', detail: 'submission.shutterstock.ftpsLoginRefused' },
   };
   const asked = serve({
     'GET /api/microstock/history': () => [
@@ -46,7 +47,7 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
         ...chunk,
         id: 1,
         batch_type: 'video',
-        failed: 4,
+        failed: 5,
         failed_files: JSON.stringify(failed),
         failure_reasons: JSON.stringify(reasons),
       },
@@ -60,16 +61,17 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
   render(<SubmissionHistoryView agency="shutterstock" {...actions} />, { wrapper: inPage().wrapper });
   await screen.findByText(/^Next: \+12 /);
   for (const text of [
-    'video+photo(8)',
+    'video+photo(10)',
     '+1 folder',
     '2 files — No category set',
     /^1 file — Only 3 keyword/,
+    /^1 file — Shutterstock refused the FTPS login/,
   ]) {
     screen.getByText(text);
   }
   expect(document.body.textContent).not.toMatch(/WEEKLY_LIMIT|later-version/);
 
-  for (const name of ['Show 4 files ▾', '✗ c.mp4', '✗ d.mp4', 'Re-Submit', 'Remove']) {
+  for (const name of ['Show 5 files ▾', '✗ c.mp4', '✗ d.mp4', 'Re-Submit', 'Remove']) {
     fireEvent.click(screen.getByRole('button', { name }));
   }
   expect(actions.onNavigateToFile.mock.calls).toEqual([
@@ -155,7 +157,7 @@ it('no longer calls a run one of today when midnight has passed', async () => {
 
 it('shows a deleted file where it was', async () => {
   const at = new Date().toISOString();
-  const chunk = { folder: 'C:\\p', started_at: at, completed_at: at, run_id: 'r' };
+  const chunk = { folder: 'C:\\p', started_at: at, completed_at: at, run_id: 'r', batch_type: 'photo' };
   const files = ['C:\\.deleted-7\\p\\2.jpg', 'C:\\p\\2.jpg'];
   serve({
     'GET /api/microstock/history': () =>

@@ -119,7 +119,11 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   const confirmed = skipReason
     ? await skipSubmit(run, chunk, drain, skipReason)
     : await submitReady(run, chunk);
-  await runPostSubmitCleanup(chunk, confirmed, run.options.dryRun);
+  const { dryRun, runLog } = run.options;
+  const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
+  // They get no row, but wait at Getty for their user.
+  if (dryRun) for (const path of arrived) runLog.recorded.add(path);
+  await runPostSubmitCleanup(chunk, confirmed, dryRun);
 }
 
 async function drainOf(chunk: Chunk): Promise<DrainResult> {

@@ -22,6 +22,7 @@ export function GenerateMetadataButton({ compact = false }: { compact?: boolean 
       variant="primary"
       size={compact ? 'sm' : 'md'}
       className={cn(AI_START_BUTTON, 'flex-none')}
+      disabled={count === 0}
       onClick={generateInView}
     >
       {!compact && <Sparkles aria-hidden />}

@@ -43,7 +43,10 @@ const untilInView = (paths: string[]) =>
 it('acts on the results while they are shown, and on no file behind the releases', async () => {
   const { client } = inPage();
   const page = render(<App queryClient={client} />);
-  const canDescribe = (count: number) => page.findByText(`Generate metadata (${count})`);
+  const canDescribe = async (count: number) => {
+    const button = await page.findByText(`Generate metadata (${count})`);
+    expect(button.matches(':disabled')).toBe(count === 0);
+  };
   await untilInView(['/p/a.jpg']);
   await canDescribe(1);
   act(() => openLeftTab('search'));

@@ -15,6 +15,10 @@ it.each([
     '400 — {"error":{"message":"Provider returned error","metadata":{"raw":"{\\"error\\":{\\"message\\":\\"Unable to pro',
     '400 — Unable to pro…',
   ],
+  [
+    'AI endpoint at x returned no usable choices (No (small) children.): {"id":"7","choices":[{"filter":{"error":"none"',
+    'AI endpoint at x returned no usable choices (No (small) children.)',
+  ],
   ['OpenAI API error 400: {"error":{"param":"model"}}', undefined],
   ['Request timed out after 120s', undefined],
   [

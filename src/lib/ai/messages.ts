@@ -76,10 +76,15 @@ const SENTENCES = ['raw', 'message', 'error', 'detail'].map(
 /** What the server says of a batch whose model cannot run: a code, and its detail if it has one. */
 const REFUSED_START = /^Pre-flight failed: (\S+)(?: (.+))?$/s;
 
+/** Why a service gave no text. Its whole answer, which follows, says no more. */
+const DECLINED = /^(.* no usable choices \(.+?\)): \{/s;
+
 /** A code in words, and of a failure that quotes a provider's JSON only the sentence that is meant for people. */
 export function readableAiError(text: string): string {
   const [, code, detail] = REFUSED_START.exec(text) ?? [];
   if (code) return preflightFailureText(code, detail);
+  const declined = DECLINED.exec(text)?.[1];
+  if (declined) return declined;
   const start = text.search(/(\[\s*)?\{\s*"/);
   const [, sentence, closing] = SENTENCES.map((pattern) => pattern.exec(text)).find(Boolean) ?? [];
   if (start < 0 || !sentence) return text;

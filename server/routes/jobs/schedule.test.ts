@@ -88,6 +88,17 @@ it.each([
   },
 );
 
+it('a run goes on for a file that was cleared and is due again', async () => {
+  const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
+  for (const { filePath } of [a, b]) addScheduleRow(filePath);
+  createJob({ ...job, files: ['a.jpg', 'b.jpg'], scheduleKeys: [a, b] });
+  await ask('DELETE', '/api/schedule', { keys: [a] });
+  addScheduleRow('/w/a.jpg');
+  createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
+  await ask('DELETE', '/api/schedule', { keys: [b] });
+  expect(runs.active.get('adobe')?.askedToStop).toBe(false);
+});
+
 it('a job that still waits for its turn goes when its schedule is cleared', async () => {
   const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
   createJob({ ...job, files: ['x.jpg'] });

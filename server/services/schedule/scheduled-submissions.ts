@@ -108,12 +108,15 @@ export function deleteByKeys(keys: Keys): string[] {
   const sends = prepared<{ count: number }>(
     `SELECT sum(json_array_length(files)) AS count FROM job_steps WHERE job_id = ? AND type <> 'ai'`,
   );
+  // A file that is cleared and then due again goes with the run that still has it.
+  const dueAgain = prepared('SELECT 1 FROM scheduled_submissions WHERE job_id = ?');
   const isUnwanted = ([job, rows]: [string, ScheduledSubmission[]]) => {
     const paths = rows.map((row) => row.file_path);
     const cleared = [...new Set([...(clearedOfJobs.get(job) ?? []), ...paths])];
     clearedOfJobs.set(job, cleared);
     const arrived = submittedAmong(rows[0]!.agency, cleared);
-    return sends.get(job)?.count === cleared.length && arrived.length < cleared.length;
+    const isAll = sends.get(job)?.count === cleared.length && !dueAgain.get(job);
+    return isAll && arrived.length < cleared.length;
   };
   return groupBy(fired, (row) => row.job_id!)
     .filter(isUnwanted)

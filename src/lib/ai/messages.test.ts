@@ -19,6 +19,11 @@ it.each([
     'AI endpoint at x returned no usable choices (No (small) children.): {"id":"7","choices":[{"filter":{"error":"none"',
     'AI endpoint at x returned no usable choices (No (small) children.)',
   ],
+  [
+    'x returned no usable choices (No faces.): \n\n  {"id":"7","cho',
+    'x returned no usable choices (No faces.)',
+  ],
+  ['x returned no usable choices (No faces.): \n\n  ', 'x returned no usable choices (No faces.)'],
   ['OpenAI API error 400: {"error":{"param":"model"}}', undefined],
   ['Request timed out after 120s', undefined],
   [

@@ -76,8 +76,8 @@ const SENTENCES = ['raw', 'message', 'error', 'detail'].map(
 /** What the server says of a batch whose model cannot run: a code, and its detail if it has one. */
 const REFUSED_START = /^Pre-flight failed: (\S+)(?: (.+))?$/s;
 
-/** Why a service gave no text. Its whole answer, which follows, says no more. */
-const DECLINED = /^(.* no usable choices \(.+?\)): \{/s;
+/** Why a service gave no text. Its whole answer, which follows, says no more, and may begin with empty lines. */
+const DECLINED = /^(.* no usable choices \(.+?\)):\s*(?:\{|$)/s;
 
 /** A code in words, and of a failure that quotes a provider's JSON only the sentence that is meant for people. */
 export function readableAiError(text: string): string {

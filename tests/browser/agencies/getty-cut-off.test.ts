@@ -162,11 +162,17 @@ describe('a window closed in mid-run', () => {
     );
   });
 
-  it('with Auto Submit off does not call unsent what waits for its user', async () => {
-    const files = [...(await described(['a.jpg'])), ...(await described(['news.jpg'], { editorial: true }))];
-    await run(files, { dryRun: true }, (line) => line.startsWith('Creating batch: editorial') && close());
-    expect([portal.names('pending'), history()]).toEqual([['a.jpg'], [['photo', 0, ['news.jpg']]]]);
-  });
+  it.each([{}, { title: '' }])(
+    'with Auto Submit off does not call unsent what waits for its user: %j',
+    async (a) => {
+      const files = [
+        ...(await described(['a.jpg'], a)),
+        ...(await described(['news.jpg'], { editorial: true })),
+      ];
+      await run(files, { dryRun: true }, (line) => line.startsWith('Creating batch: editorial') && close());
+      expect([portal.names('pending'), history()]).toEqual([['a.jpg'], [['photo', 0, ['news.jpg']]]]);
+    },
+  );
 
   it('after Submit leaves it to the next run to see what went', async () => {
     once(wasSubmitted, close);

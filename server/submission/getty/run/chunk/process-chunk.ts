@@ -116,13 +116,13 @@ async function fillAndSubmit(run: GettyRun, chunk: Chunk): Promise<void> {
   // The upload may have taken hours, in which the user went on.
   const retyped = await findRetyped(chunk, run.options.contentTypeOverride);
   chunk.heldBack = new Map([...retyped.map(({ absPath }) => [absPath, RETYPED] as const), ...unreleased]);
+  const { dryRun, runLog } = run.options;
+  const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
+  // They get no row, but wait at Getty for their user, also those that are not ready.
+  if (dryRun) for (const path of arrived) runLog.recorded.add(path);
   const confirmed = skipReason
     ? await skipSubmit(run, chunk, drain, skipReason)
     : await submitReady(run, chunk);
-  const { dryRun, runLog } = run.options;
-  const arrived = pathsOf(chunk.entries).filter((path) => !chunk.failed.has(path));
-  // They get no row, but wait at Getty for their user.
-  if (dryRun) for (const path of arrived) runLog.recorded.add(path);
   await runPostSubmitCleanup(chunk, confirmed, dryRun);
 }
 

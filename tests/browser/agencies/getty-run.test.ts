@@ -12,7 +12,7 @@ import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-
 import { at } from '../../server/running-library';
 import { addContribution } from '../../stand-ins/getty/contributions';
 import { json, page } from '../../stand-ins/portal-replies';
-import { once } from '../helpers/getty-pauses';
+import { once, pauses } from '../helpers/getty-pauses';
 import {
   described,
   expectLanguageGivenBack,
@@ -282,6 +282,24 @@ describe('a run', () => {
       said = line;
     });
     expect(portal.state.submissions).toEqual(submissions);
+  });
+
+  it('submits in a German portal whose ready cards look busy right after each load', async () => {
+    portal.state.plays.keepsLanguage = true;
+    const lookBusy = `new MutationObserver(() => {
+      for (const icon of document.querySelectorAll('[data-cy="pending-icon"]:not([title])'))
+        Object.assign(icon, { title: 'ready' }).dataset.cy = 'ghost-loader';
+    }).observe(document, { childList: true, subtree: true })`;
+    const settle = `for (const icon of document.querySelectorAll('[title="ready"]')) icon.dataset.cy = 'pending-icon'`;
+    once(
+      () => lastOpenedPage() !== undefined,
+      async () => {
+        await lastOpenedPage()?.evaluateOnNewDocument(lookBusy);
+        pauses.during = () => lastOpenedPage()?.evaluate(settle);
+      },
+    );
+    const { summary } = await run(await described(['a.jpg']));
+    expect(summary).toMatchObject({ submitted: 1 });
   });
 
   it('records which files a portal without its Create Batch button has not got, and why', async () => {

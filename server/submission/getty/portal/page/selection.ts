@@ -7,7 +7,7 @@ import { sameNameKey } from '../../../core/same-name/same-name-guard';
 import { logAs } from '../log';
 import { CARD_SEL } from '../selectors';
 import { assertNotSignedOut } from '../urls';
-import { type BatchPage, countMatches, type RunBatch, reloadCards } from './steps';
+import { type BatchPage, countMatches, MARKS_SETTLE_MS, type RunBatch, reloadCards } from './steps';
 import { classOf, namesOf, ownAmong, readTiles, type Tile, type TileInfo, toggleTiles } from './tiles';
 
 const MEDIA_NAME = /\.(jpe?g|png|tiff?|mp4|mov|avi|mkv)$/i;
@@ -33,7 +33,7 @@ export async function refreshAndSelectAll(
   const all = await readTiles(batch);
   const canFilter = mayFilter && ownAmong(batch, all, 'name').length === all.length;
   const byLabels = canFilter && (await filterToReady(page, signal)) && (await selectAll(batch, signal));
-  const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch);
+  const tiles = byLabels ? await readTiles(batch) : await selectByMarker(batch, signal);
   // The filtered list is late. Getty may refuse all for the sake of one that is not ready.
   if (byLabels && tiles.some((tile) => !['ready', 'other'].includes(classOf(tile)))) return [];
 
@@ -106,8 +106,9 @@ async function selectAll(batch: BatchPage, signal?: AbortSignal): Promise<boolea
 }
 
 /** Slower, but the same in every language, and leaves out what is the user's. */
-async function selectByMarker(batch: RunBatch): Promise<Tile[]> {
+async function selectByMarker(batch: RunBatch, signal?: AbortSignal): Promise<Tile[]> {
   const { page } = batch;
+  await sleep(MARKS_SETTLE_MS, signal);
   const own = ownAmong(batch, await readTiles(batch), 'name');
   const ready = own.filter((tile) => classOf(tile) === 'ready');
   logStep(`Selecting ${ready.length} ready tile(s) one by one`);

@@ -4,7 +4,7 @@ import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitBrowser } from '../../../core/run-voice';
 import { logAs } from '../../portal/log';
-import { reloadCards } from '../../portal/page/steps';
+import { MARKS_SETTLE_MS, reloadCards } from '../../portal/page/steps';
 import { type CardCounts, classifyCards } from '../../portal/page/tiles';
 import { assertNotSignedOut } from '../../portal/urls';
 import type { Chunk } from '../run-state';
@@ -23,7 +23,6 @@ interface DrainOutcome {
 const POLL_INTERVAL_MS = 10_000;
 /** The portal may be away for a moment in a wait of an hour. */
 const UNANSWERED_POLLS = 4;
-const POST_RELOAD_SETTLE_MS = 5000;
 const MINUTE_MS = 60_000;
 
 const log = logAs('getty-drain');
@@ -44,7 +43,7 @@ export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
     log('poll reload (force fresh DOM before classify)');
     if (!(await reloadCards(chunk, signal, UNANSWERED_POLLS)))
       log('poll reload timed out — continuing anyway');
-    await sleep(POST_RELOAD_SETTLE_MS, signal);
+    await sleep(MARKS_SETTLE_MS, signal);
     endIfStopped();
     assertNotSignedOut(page.url());
 

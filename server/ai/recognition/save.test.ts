@@ -303,6 +303,8 @@ describe('saving', () => {
     async (title, description) => {
       const file = await photo();
       await patchMetadata([file], { title: 'Old' });
+      // Its write looks at files, too, and would meet the silence in the place of the answer.
+      await fileLocksFree();
       let wake = () => {};
       const silence = new Promise<void>((resolve) => {
         wake = resolve;

@@ -99,6 +99,15 @@ it('a run goes on for a file that was cleared and is due again', async () => {
   expect(runs.active.get('adobe')?.askedToStop).toBe(false);
 });
 
+it('a run that somebody has started by hand goes on when a schedule of its files is cleared', async () => {
+  const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
+  createJob({ ...job, files: ['a.jpg'] });
+  addScheduleRow('/w/a.jpg');
+  createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
+  await ask('DELETE', '/api/schedule', { keys: [a] });
+  expect(runs.active.get('adobe')?.askedToStop).toBe(false);
+});
+
 it('a job that still waits for its turn goes when its schedule is cleared', async () => {
   const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
   createJob({ ...job, files: ['x.jpg'] });

@@ -1,6 +1,8 @@
+import { resolve } from 'node:path';
 import { isTerminal, type Job, type JobStep, type StepProgress } from '../../../common/jobs/jobs';
 import { errorText } from '../../lib/error-text';
-import { debugError } from '../../lib/logger/debug-log';
+import { debugError, debugLog } from '../../lib/logger/debug-log';
+import { submittedAmong } from '../schedule/already-submitted';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
 import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
@@ -19,6 +21,7 @@ import {
   getStepsForJob,
   inTransaction,
   removeStep,
+  type StepHead,
   updateJobStatus,
   updateStepProgress,
   updateStepStatus,
@@ -108,22 +111,47 @@ export function stopJob(jobId: string): boolean {
   return stopJobs([jobId]) > 0;
 }
 
-/**
- * Only asks: a running step holds its type until its run has reported. All are stored at once, for each change by
- * itself would wait for the disk. Tells how many of the jobs were under way.
- */
+/** Tells how many of the jobs were under way. */
 export function stopJobs(jobIds: Iterable<string>): number {
-  const { executor, broadcast } = wiring();
   const ids = [...jobIds].filter((id) => !isTerminal(getJob(id)?.status ?? 'stopped'));
   if (ids.length === 0) return 0;
-  const steps = ids.flatMap(getStepHeads);
+  stopSteps(ids.flatMap(getStepHeads), ids);
+  wiring().broadcast();
+  return ids.length;
+}
+
+/**
+ * For jobs whose schedules are all cleared. What somebody has started by hand goes on, and so does AI work: another
+ * agency may wait for its texts, too.
+ */
+export function stopSubmissionsOf(jobIds: readonly string[]): void {
+  const jobs = jobIds.flatMap((id) => getJob(id) ?? []).filter(({ options }) => options.isScheduled);
+  if (jobs.length === 0) return;
+  debugLog('jobs', `the schedules of ${jobs.map(({ id }) => id).join(', ')} were cleared`);
+  const isOpen = (step: JobStep, job: Job) => step.type !== 'ai' && !hasArrived(step, job);
+  stopSteps(jobs.flatMap((job) => getStepsForJob(job.id).filter((step) => isOpen(step, job))));
+  tick();
+}
+
+/** Its run has only to come to its end. */
+function hasArrived({ type, files }: JobStep, { folder }: Job): boolean {
+  const paths = files.map((file) => resolve(folder, file));
+  return submittedAmong(type, paths).length === paths.length;
+}
+
+/**
+ * Only asks: a running step holds its type until its run has reported. All are stored at once, for each change by
+ * itself would wait for the disk. `jobIds` are the jobs that end with them.
+ */
+function stopSteps(steps: readonly StepHead[], jobIds: readonly string[] = []): void {
+  const { executor } = wiring();
   const running = steps.filter(({ status }) => status === 'running');
   const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
   const aiSteps = [...running, ...waiting].filter(({ type }) => type === 'ai');
   inTransaction(() => {
     for (const { id } of running) updateStepStatus(id, 'stopping');
     for (const { id } of waiting) updateStepStatus(id, 'stopped');
-    for (const id of ids) updateJobStatus(id, 'stopping');
+    for (const id of jobIds) updateJobStatus(id, 'stopping');
     settleDependents(aiSteps, { status: 'stopped' });
   });
   for (const step of waiting) stopTaskOfStep(step);
@@ -132,8 +160,6 @@ export function stopJobs(jobIds: Iterable<string>): number {
     if (type === 'ai') executor.stopAiBatch();
     else executor.stopSubmissionPipeline(type);
   }
-  broadcast();
-  return ids.length;
 }
 
 /** When Auto has ended for some files. What a submission waits for is described all the same. */

@@ -62,7 +62,11 @@ export function createJobs(inputs: readonly CreateJobInput[]): CreatedJob[] {
 }
 
 function planJob(input: CreateJobInput, activeAiFiles: () => ActiveAiFiles) {
-  const job = insertJob({ ...input, totalFiles: input.files.length + (input.readyFiles?.length ?? 0) });
+  const { files, readyFiles = [], scheduleKeys } = input;
+  // It ends when all its schedules are cleared.
+  const isScheduled = scheduleKeys?.length === files.length || undefined;
+  const options = { ...input.options, isScheduled };
+  const job = insertJob({ ...input, options, totalFiles: files.length + readyFiles.length });
   const steps = stepWriter(job, activeAiFiles);
   const coverage = PLANS[job.intent](job, input, steps);
   if (steps.written.length === 0) {

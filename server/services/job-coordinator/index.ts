@@ -14,11 +14,12 @@ export {
   stopAutoJobs,
   stopJob,
   stopJobs,
+  stopSubmissionsOf,
 } from './coordinator';
 export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload, readLiveJobs } from './jobs-frame';
 export { tick, tickOnceThereIsRoom } from './pass';
-export { cancelAgencyQueuedSteps, cancelStepOfTask, stopSubmissionsOf } from './queue-bridge/step-cancels';
+export { cancelAgencyQueuedSteps, cancelStepOfTask } from './queue-bridge/step-cancels';
 export {
   discardInterruptedJobs,
   getInterruptedJobs,

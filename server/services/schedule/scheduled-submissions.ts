@@ -92,35 +92,16 @@ export function writeJobOutcome(jobId: string, keys: Keys, message: string | nul
   });
 }
 
-/** Who clears all that a job sends may do so folder by folder, and a row that is gone no longer tells its job. */
-const clearedOfJobs = new Map<string, string[]>();
-
-/** Gives the jobs that have nothing else to send. One whose files have all arrived only has to come to its end. */
+/** Gives the jobs whose last row has gone. */
 export function deleteByKeys(keys: Keys): string[] {
-  const remove = prepared<ScheduledSubmission>(
-    'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING *',
+  const remove = prepared<{ job_id: string | null }>(
+    'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING job_id',
   );
   const rows = getDb().transaction(() =>
     keys.flatMap(({ filePath, agency }) => remove.all(filePath, agency)),
   )();
-  // Whatever their status: one that was scheduled anew since is still being sent, too.
-  const fired = rows.filter((row) => row.job_id);
-  const sends = prepared<{ count: number }>(
-    `SELECT sum(json_array_length(files)) AS count FROM job_steps WHERE job_id = ? AND type <> 'ai'`,
-  );
-  // A file that is cleared and then due again goes with the run that still has it.
-  const dueAgain = prepared('SELECT 1 FROM scheduled_submissions WHERE job_id = ?');
-  const isUnwanted = ([job, rows]: [string, ScheduledSubmission[]]) => {
-    const paths = rows.map((row) => row.file_path);
-    const cleared = [...new Set([...(clearedOfJobs.get(job) ?? []), ...paths])];
-    clearedOfJobs.set(job, cleared);
-    const arrived = submittedAmong(rows[0]!.agency, cleared);
-    const isAll = sends.get(job)?.count === cleared.length && !dueAgain.get(job);
-    return isAll && arrived.length < cleared.length;
-  };
-  return groupBy(fired, (row) => row.job_id!)
-    .filter(isUnwanted)
-    .map(([job]) => job);
+  const hasMore = prepared('SELECT 1 FROM scheduled_submissions WHERE job_id = ?');
+  return [...new Set(rows.flatMap((row) => row.job_id ?? []))].filter((job) => !hasMore.get(job));
 }
 
 /**

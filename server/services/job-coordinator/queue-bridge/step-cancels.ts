@@ -4,11 +4,10 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import { removeTask } from '../../status-controller/queue/processing-queue';
 import { settleDependents } from '../ai-dependents';
 import { tick } from '../pass';
-import { wiring } from '../setup';
-import { getAllActiveSteps, getStep, getStepsForJob, inTransaction, updateStepStatus } from '../store';
+import { getAllActiveSteps, getStep, inTransaction, updateStepStatus } from '../store';
 import { stopTaskOfStep } from './step-tasks';
 
-/** The cancellations that begin at the page's cards, and in its list of schedules. */
+/** The cancellations that begin at the page's cards. */
 
 /**
  * Removes a task, and cancels exactly the step behind it. False when the queue does not let the task go. Submissions
@@ -42,22 +41,6 @@ export function cancelAgencyQueuedSteps(type: TaskType): number {
   debugLog('jobs', `cancelAgencyQueuedSteps: ${steps.length} ${type} step(s) cancelled`);
   tick();
   return steps.length;
-}
-
-/** For cleared schedules. The AI work of their jobs goes on: another agency may wait for its texts, too. */
-export function stopSubmissionsOf(jobIds: readonly string[]): void {
-  if (jobIds.length === 0) return;
-  const steps = jobIds.flatMap(getStepsForJob).filter(({ type }) => type !== 'ai');
-  inTransaction(() => {
-    for (const step of steps) {
-      if (isWaiting(step)) cancel(step, 'its schedule was cleared');
-      else if (step.status === 'running') updateStepStatus(step.id, 'stopping');
-    }
-  });
-  for (const { type, status } of steps) {
-    if (type !== 'ai' && status === 'running') wiring().executor.stopSubmissionPipeline(type);
-  }
-  tick();
 }
 
 function isWaiting({ status }: JobStep): boolean {

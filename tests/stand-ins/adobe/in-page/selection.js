@@ -77,7 +77,7 @@ noReleases.onclick = () => {
   change({ releases: [] });
 };
 
-export const footer = make(`<div data-t="asset-sidebar-footer"><div class="text-sregular"></div>
+const footer = make(`<div data-t="asset-sidebar-footer"><div class="text-sregular"></div>
   Actions: <button data-t="refresh-auto-category">Refresh auto-category</button>
   <button data-t="asset-sidebar-delete-asset-button">Delete</button> <button data-t="save-work">Save work</button></div>`);
 export const deleteButton = control('asset-sidebar-delete-asset-button', footer);

@@ -279,13 +279,15 @@ describe('a run', () => {
     expect(portal.state.submissions).toEqual(submissions);
   });
 
-  it('submits in a German portal whose ready cards look busy right after each load', async () => {
+  it('submits in a German portal whose cards look busy right after each load', async () => {
     portal.state.plays.keepsLanguage = true;
     const lookBusy = `new MutationObserver(() => {
-      for (const icon of document.querySelectorAll('[data-cy="pending-icon"]:not([title])'))
-        Object.assign(icon, { title: 'ready' }).dataset.cy = 'ghost-loader';
+      for (const icon of document.querySelectorAll('.media i:not([title])')) {
+        icon.title = icon.dataset.cy;
+        icon.dataset.cy = 'ghost-loader';
+      }
     }).observe(document, { childList: true, subtree: true })`;
-    const settle = `for (const icon of document.querySelectorAll('[title="ready"]')) icon.dataset.cy = 'pending-icon'`;
+    const settle = `for (const icon of document.querySelectorAll('[title]')) icon.dataset.cy = icon.title`;
     once(
       () => lastOpenedPage() !== undefined,
       async () => {

@@ -9,7 +9,7 @@ import { batchIdIn, batchUrl, isSignedInAddress } from '../urls';
 declare const document: DomParent;
 
 const RELOAD_MS = 30_000;
-/** Right after a load a ready card may still show another mark. */
+/** Right after a load a card may still show another mark. */
 export const MARKS_SETTLE_MS = 5000;
 const UNMARKED_CARD_SEL = `${CARD_SEL}:not(:has(${Object.values(CARD_MARKERS).join(', ')}))`;
 

@@ -14,6 +14,7 @@ import {
   countMatches,
   dismissPopups,
   isAtBatch,
+  MARKS_SETTLE_MS,
   press,
   type RunBatch,
   reloadCards,
@@ -92,6 +93,7 @@ export async function scrapeAwaitingReviewIds(
       if (!(await reloadCards(batch, signal, 1)))
         log('Post-submit page reload timed out — continuing anyway');
       if (isSignInAddress(page.url())) break;
+      await sleep(MARKS_SETTLE_MS, signal);
       const found = await readReviewTiles(batch);
       log(`Scrape attempt ${attempt}/${MAX_RETRIES}: ${found.length} review tile(s), expected ${expected}`);
       if (!kept || found.length > kept.length) kept = found;

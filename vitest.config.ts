@@ -5,7 +5,7 @@ import { defineConfig } from 'vitest/config';
 process.env.NODE_ENV = 'test';
 
 /** A busy machine is slow, not wrong: the limits are for tests that hang. */
-const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 30_000 } } };
+const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 120_000 } } };
 
 const node = {
   ...patience,

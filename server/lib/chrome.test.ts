@@ -36,8 +36,14 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     const [script, first] = [join(folder, 'chrome'), join(folder, 'first')];
     const hang = `[ -e '${first}' ] || { touch '${first}'; exec sleep 600; }`;
     writeFileSync(script, `#!/bin/sh\n${hang}\nexec '${findChrome()}' "$@"\n`, { mode: 0o755 });
-    const options = { executablePath: script, pipe: true, protocolTimeout: 600_000, startLimitMs: 10_000 };
-    const browser = await launchChrome(options);
+    // The clock stands still for the second start, which takes long on a busy machine.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const starting = launchChrome({ executablePath: script, pipe: true });
+    await vi.waitFor(() => expect(existsSync(first)).toBe(true));
+    await vi.advanceTimersByTimeAsync(60_000);
+    const browser = await starting;
+    vi.useRealTimers();
     expect(await browser.version()).toContain('Chrome');
     await browser.close();
   });

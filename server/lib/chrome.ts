@@ -16,7 +16,6 @@ export function findChrome(): string | undefined {
 export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'browser'> {
   /** The profile's folder, kept from run to run. Without it the browser gets a fresh one, removed at its end. */
   profile?: string;
-  startLimitMs?: number;
 }
 
 /** Chrome would load its address bar's suggestions as two hidden pages: a third of the work of each start. */
@@ -25,12 +24,7 @@ const LEAN_START = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,We
 const START_LIMIT_MS = 60_000;
 
 /** Starts a browser on a profile of its own, never the user's. */
-export async function launchChrome({
-  profile,
-  args = [],
-  startLimitMs = START_LIMIT_MS,
-  ...options
-}: ChromeOptions = {}): Promise<Browser> {
+export async function launchChrome({ profile, args = [], ...options }: ChromeOptions = {}): Promise<Browser> {
   const executablePath = options.executablePath ?? findChrome();
   if (!executablePath) throw new Error('No Chrome, Chromium or Edge was found on this computer');
   const userDataDir = profile ?? mkdtempSync(join(tmpdir(), 'corvalo-chrome-'));
@@ -43,7 +37,7 @@ export async function launchChrome({
   // Chrome's sandbox refuses to run as root; everybody else keeps it.
   const isRoot = process.getuid?.() === 0;
   try {
-    const browser = await launchWithin(startLimitMs, {
+    const browser = await launchWithin(START_LIMIT_MS, {
       // Ending on a signal is the process's own affair: it has more to close than browsers.
       handleSIGINT: false,
       handleSIGTERM: false,

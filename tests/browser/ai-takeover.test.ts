@@ -19,7 +19,6 @@ const pageText = async () => String(await page.evaluate('document.body.innerText
 const titleIn = async (path: string) => (await getExifTool().read(path)).Title;
 
 test("the user's own Ollama is ended only when the user says so, and a stop takes the question back", async () => {
-  page.setDefaultTimeout(60_000);
   const ollama = await installOllamaScript(join(homedir(), 'bin'), { foreignCrashes: true });
   vi.stubEnv('PATH', ollama.searchPath);
   onTestFinished(() => void vi.unstubAllEnvs());

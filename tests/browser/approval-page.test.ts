@@ -36,7 +36,6 @@ it('checks the approvals of two agencies, lists them, and updates the status of 
   const batch = getty.addBatch(['lake.jpg']);
   await submitted('getty', 'lake.jpg', batch.files[0]?.masterId, batch.id);
   getty.approve('lake.jpg');
-  page.setDefaultTimeout(60_000);
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
   await page.reload();
@@ -78,7 +77,6 @@ it('checks from the report, through a sign-in, and the report counts what was fo
   const batch = getty.addBatch(['hill.jpg']);
   await submitted('getty', 'hill.jpg', batch.files[0]?.masterId, batch.id);
   getty.approve('hill.jpg');
-  page.setDefaultTimeout(60_000);
   await page.goto(address);
   await element('tab', 'MS-Report').click();
 

@@ -27,7 +27,6 @@ const says = (area: string, text: string) =>
 async function openShoot(names: string[]): Promise<string> {
   const folder = join(library, 'Shoot');
   mkdirSync(folder);
-  page.setDefaultTimeout(60_000);
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
   for (const name of names) {

@@ -92,7 +92,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await page.evaluate(`frames[0].cvoSendToShell('{"openExternal":"https://example.com/from-frame"}')`);
 
     await page.evaluate(`window.open('https://example.com/a?b=c')`);
-    await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'), 30_000);
+    await vi.waitFor(() => expect(read('opened')).toBe('https://example.com/a?b=c\n'));
 
     // The page has work to finish: it asks for time, and says so once for all closes.
     await page.evaluate(`
@@ -101,7 +101,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       desktopAPI.sendCloseDecision = () => { window.asked++; window.answer('defer'); };
     `);
     await closeAsUser(page);
-    await vi.waitFor(async () => expect(await page.evaluate('asked')).toBe(1), 30_000);
+    await vi.waitFor(async () => expect(await page.evaluate('asked')).toBe(1));
     await closeAsUser(page);
     // Longer than a page without an answer could hold the window.
     await new Promise((resolve) => setTimeout(resolve, 6000));
@@ -124,7 +124,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     // The browser would ask whether another computer works on its profile.
     expect(existsSync(join(home, 'dialog'))).toBe(false);
     // There is no way back to the opening page, and the browser gets neither its shortcuts nor a dropped photo.
-    await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1), 30_000);
+    await vi.waitFor(async () => expect(await page.evaluate('history.length')).toBe(1));
     const reachesBrowser = (event: string) => page.evaluate(`document.body.dispatchEvent(${event})`);
     const key = (code: number) =>
       `new KeyboardEvent('keydown', { keyCode: ${code}, ctrlKey: true, metaKey: true, cancelable: true })`;
@@ -157,11 +157,11 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       await readPipe(page);
       const starts = browsers().length;
       await page.evaluate('void desktopAPI.restart()').catch(() => {});
-      await vi.waitFor(() => expect(browsers()).toHaveLength(starts + 1), 30_000);
+      await vi.waitFor(() => expect(browsers()).toHaveLength(starts + 1));
 
       await readPipe(await openedPage());
       program.kill('SIGTERM');
-      await vi.waitFor(() => expect(program.exitCode).toBe(0), 30_000);
+      await vi.waitFor(() => expect(program.exitCode).toBe(0));
     } finally {
       // The share answers again.
       closeSync(openSync(pipe, 'r+'));
@@ -181,7 +181,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
       await ask(page, 'PUT', `/api/settings/${key}`, { value });
     // What a page has queued by itself is kept in another way than the server's jobs.
     await ask(page, 'POST', '/api/processing/queue', { type: 'ai', ...harbour });
-    await vi.waitFor(() => expect(model.chats()).toHaveLength(1), 30_000);
+    await vi.waitFor(() => expect(model.chats()).toHaveLength(1));
     await ask(page, 'POST', '/api/processing/queue', { type: 'adobe', ...harbour });
     await ask(page, 'POST', '/api/jobs', { intent: 'ai-only', ...island });
     const watched = join(home, 'Photos', 'Lagoon');
@@ -189,7 +189,7 @@ describe.skipIf(process.platform === 'win32')('the desktop program', () => {
     await switchAutoOn(page, watched);
     const lagoon = await twoPhotos(watched);
     const jobs = async () => ((await ask(page, 'GET', '/api/jobs')) as { jobs: Job[] }).jobs;
-    await vi.waitFor(async () => expect(await jobs()).toHaveLength(3), 30_000);
+    await vi.waitFor(async () => expect(await jobs()).toHaveLength(3));
     await ask(page, 'POST', '/api/jobs', { intent: 'tavik-submit', agency: 'getty', ...lagoon });
 
     await closeAsUser(page);

@@ -56,7 +56,7 @@ async function freePoint(name: string, role = 'button'): Promise<[x: number, y: 
       const isFree = await (await control(role, name).waitHandle()).evaluate(holds, touched);
       return isFree && ([x, y] as const);
     },
-    { timeout: 30_000, interval: 100 },
+    { interval: 100 },
   );
   return point as [number, number];
 }
@@ -93,7 +93,6 @@ async function openOnPhone(): Promise<void> {
   await once(relay, 'listening');
   setSetting('remoteAuthEnabled', '1');
   setSetting('remotePassword', 'sofa');
-  page.setDefaultTimeout(60_000);
   await page.setViewport({ width: 390, height: 844, isMobile: true, hasTouch: true });
   await page.goto(`https://127.0.0.2:${(relay.address() as AddressInfo).port}/`);
   await page.type('input[type=password]', 'sofa');

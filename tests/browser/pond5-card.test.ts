@@ -36,7 +36,6 @@ async function choose(item: string) {
 it('signs in, uploads, stops, applies through a security check and selects what is ready, all from the card', async () => {
   const { pond5, chrome } = await withStandIns('pond5');
   onTestFinished(closeAllBrowsers);
-  page.setDefaultTimeout(60_000);
   setSetting('submission_headless', '0');
   pond5.state.delays.hiddenReads = Infinity;
   pond5.addDescribed('ready.mp4');

@@ -102,7 +102,7 @@ it.skipIf(process.platform !== 'linux')(
     await page.locator(`[data-file-path="${newest}"]`).click();
     await page.locator('[role="tab"][id$="metadata"]').click();
     await chooseRelease(pdf);
-    await vi.waitFor(async () => expect(await releasesOf(newest)).toEqual([`陳美玲/${pdf}`]), 30_000);
+    await vi.waitFor(async () => expect(await releasesOf(newest)).toEqual([`陳美玲/${pdf}`]));
 
     // The photo stays in its editor meanwhile, whose next save must not bring the old path back.
     await click('Manage release');
@@ -116,7 +116,7 @@ it.skipIf(process.platform !== 'linux')(
         illustration: true,
         gettyReleaseDocs: [`陳美鈴/${pdf}`],
       });
-    }, 30_000);
+    });
 
     await click('Workspace');
     await page.locator(`[data-file-path="${newest}"]`).click();
@@ -195,7 +195,6 @@ async function openWindow(): Promise<void> {
   };
   // A Chrome that hangs at its start is started again after a minute.
   page = steady(await vi.waitFor(find, { timeout: 150_000, interval: 300 }));
-  page.setDefaultTimeout(30_000);
   await page.setViewport({ width: 1400, height: 900 });
 }
 

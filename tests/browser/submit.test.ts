@@ -88,7 +88,6 @@ it('submits a mixed folder to three agencies at once, and the failed files again
   );
   await signIn();
   await openShoot();
-  page.setDefaultTimeout(60_000);
   await press('Submit to ASG (6)');
   await says('.dialog', 'Shorter than 5sshort.mp4');
   await press('Submit rest');

@@ -53,7 +53,6 @@ it('sends nothing twice that its user has submitted after a run with Auto Submit
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
   const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal', noise } });
   for (const name of NAMES) await picture.toFile(join(library, name));
-  page.setDefaultTimeout(60_000);
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
   for (const [key, value] of Object.entries({ readyMinKeywords: '7', defaultCountry: 'Norway' }))

@@ -40,7 +40,6 @@ async function openShoot(on: Page): Promise<void> {
 
 async function openSecondPage(): Promise<Page> {
   const second = steady(await page.browserContext().newPage());
-  second.setDefaultTimeout(30_000);
   await second.setViewport({ width: 1400, height: 900 });
   await openShoot(second);
   return second;
@@ -105,7 +104,7 @@ it('photos that exchange their names while one is edited keep their own texts', 
   await field(page, 'Title').fill('For the second');
   await page.keyboard.press('Tab');
   const titles = () => NAMES.map((name) => stored(name)?.title);
-  await vi.waitFor(() => expect(titles()).toEqual(['For the first', '', 'For the second']), 30_000);
+  await vi.waitFor(() => expect(titles()).toEqual(['For the first', '', 'For the second']));
 });
 
 it('an edit follows a photo whose folder another page has renamed', async () => {
@@ -115,10 +114,7 @@ it('an edit follows a photo whose folder another page has renamed', async () => 
   await page.keyboard.type('Harbour');
   await askServer('POST', '/api/folders/rename', { source: join(library, 'Shoot'), name: 'Best' });
   await page.keyboard.press('Tab');
-  await vi.waitFor(
-    () => expect(getEditableMetadata(join(library, 'Best', 'a.jpg'))?.title).toBe('Harbour'),
-    30_000,
-  );
+  await vi.waitFor(() => expect(getEditableMetadata(join(library, 'Best', 'a.jpg'))?.title).toBe('Harbour'));
 });
 
 it('an open editor shows what another page saves, and adds its keyword to the others', async () => {
@@ -135,7 +131,7 @@ it('an open editor shows what another page saves, and adds its keyword to the ot
   await shows(() => textIn(page, 'Title'), 'New');
   await field(page, 'Keywords (3)').fill('tram');
   await page.keyboard.press('Enter');
-  await vi.waitFor(() => expect(stored('a.jpg')?.keywords).toEqual(['sea', 'boat', 'night', 'tram']), 30_000);
+  await vi.waitFor(() => expect(stored('a.jpg')?.keywords).toEqual(['sea', 'boat', 'night', 'tram']));
 });
 
 it('the hints of the open folder show what another page has written', async () => {
@@ -188,7 +184,7 @@ it('a photo keeps its place in the grid after its text was written into it', asy
   await field(page, 'Title').fill('Harbour');
   await page.keyboard.press('Tab');
   await select(page, 'b.jpg');
-  await vi.waitFor(() => expect(statSync(local('a.jpg')).mtimeMs).toBeGreaterThan(1_700_000_001_000), 30_000);
+  await vi.waitFor(() => expect(statSync(local('a.jpg')).mtimeMs).toBeGreaterThan(1_700_000_001_000));
   // Until the listing has been read again.
   await sleep(6000);
   expect(await filesInGrid()).toEqual(NAMES);
@@ -258,11 +254,15 @@ it.each(
     at === 0 ? [] : [{ oldPath: local(names[at - 1]!), newName }],
   );
   await askServer('POST', '/api/files/rename', { renames });
+  // Looked for from the start: the notice goes after a few seconds, and a click may take as long.
+  const refusal = page.waitForSelector(
+    '::-p-text(b.jpg was renamed, moved or deleted a moment ago. Choose it again.)',
+  );
   if (row.when === 'a choice') await ask();
   // Nothing is asked about a photo that is not submitted.
   if (row.action === 'Delete' || row.when === 'the question')
     await page.locator(`.dialog button::-p-text(${confirm})`).click();
-  await page.waitForSelector('::-p-text(b.jpg was renamed, moved or deleted a moment ago. Choose it again.)');
+  await refusal;
   expect(NAMES.map((name) => existsSync(local(name)))).toEqual([true, true, true]);
   expect(adobe.entries()).toEqual([]);
 

@@ -79,7 +79,6 @@ it('takes a folder from being added, by way of the model and three agencies, to 
     const create = { width, height: HEIGHT, channels: 3, background: 'teal', noise } as const;
     await sharp({ create }).toFile(join(library, name));
   }
-  page.setDefaultTimeout(60_000);
   await page.goto(address);
   // Only the second of two steps asks for a category, without which Shutterstock takes nothing.
   const settings = {

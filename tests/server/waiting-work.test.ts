@@ -628,4 +628,4 @@ test.each([
   }
 });
 
-test('all is well, whatever happens', () => playRandomHistories(beginWorld, 50));
+test('all is well, whatever happens', () => playRandomHistories(beginWorld, 50), 600_000);

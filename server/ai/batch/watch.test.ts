@@ -480,7 +480,7 @@ test('what came while the watch was broken off is taken afterwards, and nothing 
   rmSync(join(root, 'Import'), { recursive: true });
   renameSync(outside, join(root, 'moved.jpg'));
   write('missed.jpg');
-  await expect.poll(taken, { timeout: 15_000 }).toContain('missed.jpg');
+  await eventually(taken).toContain('missed.jpg');
   // The next card.
   write('Import/a.jpg');
   await eventually(() => taken().length).toBe(3);

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, expect, it } from 'vitest';
+import { afterAll, expect, it, vi } from 'vitest';
 import { getExifTool, MOST_RAW_PREVIEWS, shutdownExifTool } from './exiftool-client';
 import { FFMPEG_BIN, spawnPromise } from './ffmpeg';
 import { renderPicture } from './picture';
@@ -122,17 +122,18 @@ it.runIf(process.platform !== 'win32')(
     const asleep = Array.from({ length: MOST_RAW_PREVIEWS + 1 }, (_, at) => join(folder, `asleep${at}.nef`));
     // Whoever opens one waits until somebody writes there.
     execFileSync('mkfifo', asleep);
-    const drawn = Promise.allSettled(asleep.map(render));
+    // ExifTool does so after 30 seconds.
+    const givesUp = vi.fn();
+    const drawn = Promise.allSettled(asleep.map((path) => render(path).finally(givesUp)));
     const photo = join(folder, 'photo.png');
     await drawing().toFile(photo);
     await getExifTool().write(photo, { Title: 'Harbour' }, ['-overwrite_original']);
     expect(await getExifTool().read(photo)).toMatchObject({ Title: 'Harbour' });
+    expect(givesUp).not.toHaveBeenCalled();
     for (const path of asleep) rmSync(path);
     await shutdownExifTool();
     await drawn;
   },
-  // ExifTool gives up after 30 seconds.
-  25_000,
 );
 
 it.each([

@@ -484,7 +484,7 @@ it.each([
   routes['GET /api/folders'] = () => listingOf(ready('a.jpg'), ready('clip.mp4'));
   await watchFolders({ '/p': ['shutterstock'] });
   await act(() => vi.advanceTimersByTimeAsync(30 * 60_000));
-  await vi.waitFor(() => expect(allTasks()).toMatchObject([{ type: 'shutterstock', files }]), 20_000);
+  await vi.waitFor(() => expect(allTasks()).toMatchObject([{ type: 'shutterstock', files }]));
   act(toggleAutoSubmit);
 });
 

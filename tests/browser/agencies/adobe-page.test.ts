@@ -381,7 +381,7 @@ describe('the delivery through the file chooser', () => {
     const onLeaving = vi.fn();
     const delivery = deliver(['a.jpg', 'b.jpg', 'c.jpg'], { onLeaving });
     const ended = expect(delivery).rejects.toThrow('Adobe Stock needs you to sign in.');
-    await expect.poll(() => adobe.requests('POST /en/upload').length, { timeout: 30_000 }).toBe(1);
+    await expect.poll(() => adobe.requests('POST /en/upload').length).toBe(1);
     adobe.endSession();
     await page.evaluate('void location.reload()');
     await ended;

@@ -64,7 +64,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers();
   await stopAllRuns();
-  await expect.poll(() => beside.chrome?.running().length, { timeout: 30_000 }).toBe(idleChromes());
+  await expect.poll(() => beside.chrome?.running().length).toBe(idleChromes());
 });
 
 const done = (totalApproved: number, totalRejected: number) => ({
@@ -254,10 +254,10 @@ describe('Shutterstock', () => {
 
     shutterstock.faults['GET /api/next/media/*/*'] = { reply: 'hang' };
     const stopped = eventsOf(begin('shutterstock', 'fetch-approval', rejected));
-    await expect.poll(lookups, { timeout: 20_000 }).toBeGreaterThan(251);
+    await expect.poll(lookups).toBeGreaterThan(251);
     await post('/api/microstock/shutterstock/check-approval/stop', {});
     await stopped;
-    await expect.poll(() => isProfileLockHeld(PROFILE_DIRS.shutterstock), { timeout: 10_000 }).toBe(false);
+    await expect.poll(() => isProfileLockHeld(PROFILE_DIRS.shutterstock)).toBe(false);
   });
 
   test('Update status that is left while it reads the reasons stores no rejection without one', async () => {
@@ -369,7 +369,7 @@ describe('Getty', () => {
     getty.faults[LISTING] = { reply: json({}, 500), after: 1 };
     const before = getty.requests(LISTING).length;
     expect(await overview()).toEqual({ error: expect.stringContaining('HTTP 500') });
-    await expect.poll(() => getty.requests(LISTING).length - before, { timeout: 30_000 }).toBe(11);
+    await expect.poll(() => getty.requests(LISTING).length - before).toBe(11);
   });
 
   test('a check passes over a batch that is gone, and keeps what it read before one that fails', async () => {
@@ -387,12 +387,10 @@ describe('Getty', () => {
     getty.state.plays.batchDelayMs[slow as number] = 600_000;
     const leaving = new AbortController();
     begin('getty', 'folder-status-refresh', { folder: library }, leaving.signal).catch(() => {});
-    await expect
-      .poll(() => getty.requests(`${LISTING}/${slow}/contributions`), { timeout: 30_000 })
-      .toHaveLength(1);
+    await expect.poll(() => getty.requests(`${LISTING}/${slow}/contributions`)).toHaveLength(1);
     leaving.abort();
 
-    await expect.poll(() => isProfileLockHeld(PROFILE_DIRS.getty), { timeout: 30_000 }).toBe(false);
+    await expect.poll(() => isProfileLockHeld(PROFILE_DIRS.getty)).toBe(false);
     expect(await verdicts('getty')).toEqual({ '0.jpg': 'approved', '1.jpg': 'pending', '2.jpg': 'pending' });
   });
 

@@ -128,7 +128,7 @@ it('the form that follows an outage is never loaded anew while the user fills it
   portal.state.plays.humanCheck = true;
   const { signingIn } = await signInDuringOutage();
   await expect.poll(signInLoads).toBe(4);
-  await expect.poll(() => portal.requests('POST /sign-in').length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => portal.requests('POST /sign-in').length).toBe(1);
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(signInLoads()).toBe(4);
   portal.signInByHand();

@@ -328,7 +328,7 @@ describe('session', () => {
     browser.process()?.kill('SIGSTOP');
     await closeAllBrowsers();
     await closeBrowser(browser);
-    await expect.poll(chrome.running, { timeout: 30_000 }).toEqual([]);
+    await expect.poll(chrome.running).toEqual([]);
   });
 
   test.each([
@@ -448,7 +448,7 @@ describe('session', () => {
       await open(session, '/popups');
       const stop = await installPopupDismisser(session.page);
       await expect
-        .poll(() => portal.journal.filter(({ kind }) => kind === 'click'), { timeout: 30_000 })
+        .poll(() => portal.journal.filter(({ kind }) => kind === 'click'))
         .toMatchObject([{ target: '#onesignal-slidedown-cancel-button' }, { target: 'Agree and Continue' }]);
       await stop();
       expect(await waitForCountStable(session.page, 'button', { interval: 10, timeoutMs: 30_000 })).toBe(1);

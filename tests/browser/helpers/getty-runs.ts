@@ -58,7 +58,7 @@ export function runAgainstGetty(): void {
   afterEach(async () => {
     await stopAllRuns();
     vi.unstubAllEnvs();
-    await expect.poll(() => chrome.running().length, { timeout: 30_000 }).toBe(idleChromes());
+    await expect.poll(() => chrome.running().length).toBe(idleChromes());
   });
 
   afterAll(async () => {

@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import { createServer, type RunningServer } from '../../../server/app';
 import { launchChrome } from '../../../server/lib/chrome';
 import { hiddenChrome } from '../../stand-ins/chrome';
-import { steady } from './steady-page';
+import { PATIENCE_MS, steady } from './steady-page';
 
 let running: RunningServer;
 let browser: Browser;
@@ -37,7 +37,6 @@ export function runPage(): void {
     library = mkdtempSync(join(tmpdir(), 'corvalo-page-'));
     const context = await browser.createBrowserContext();
     page = steady(await context.newPage());
-    page.setDefaultTimeout(30_000);
     await page.setViewport({ width: 1400, height: 900 });
     page.on('pageerror', (error) => failures.push(String(error)));
   });
@@ -72,5 +71,8 @@ export async function openSettings(): Promise<void> {
 
 /** Waits until the page shows what it should. */
 export function shows<Value>(read: () => Promise<Value>, expected: Value): Promise<void> {
-  return vi.waitFor(async () => expect(await read()).toEqual(expected), { timeout: 30_000, interval: 50 });
+  return vi.waitFor(async () => expect(await read()).toEqual(expected), {
+    timeout: PATIENCE_MS,
+    interval: 50,
+  });
 }

@@ -41,7 +41,6 @@ export async function openDialog(zone: string, described: string[]): Promise<voi
   const picture = sharp({ create: { width: 2600, height: 1800, channels: 3, background: 'teal', noise } });
   for (const name of NAMES) await picture.toFile(join(library, name));
   await drive(page, zone);
-  page.setDefaultTimeout(30_000);
   await page.goto(address);
   await askServer('POST', '/api/workspaces', { path: library });
   const settings = { readyMinKeywords: '7', autoSubmitExpired: 'false', aiProvider: 'api', aiApiKey: 'key' };

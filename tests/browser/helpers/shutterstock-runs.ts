@@ -70,7 +70,7 @@ export function runAgainstShutterstock(): void {
   afterEach(async () => {
     await stopAllRuns();
     expect(portal.names('not-submitted')).toEqual(expect.arrayContaining(['draft.jpg', 'draft.mp4']));
-    await expect.poll(() => chrome.running().length, { timeout: 30_000 }).toBe(idleChromes());
+    await expect.poll(() => chrome.running().length).toBe(idleChromes());
   });
 
   afterAll(async () => {

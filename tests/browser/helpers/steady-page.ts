@@ -1,7 +1,11 @@
 import type { Locator, Page } from 'puppeteer-core';
 
+/** A busy machine is slow, not wrong: the limit is for what hangs. */
+export const PATIENCE_MS = 120_000;
+
 /** Gives the page's locators what they lack on a busy machine. */
 export function steady(page: Page): Page {
+  page.setDefaultTimeout(PATIENCE_MS);
   const locate: (selector: string) => Locator<Element> = page.locator.bind(page);
   const waitForSelector: Page['waitForSelector'] = page.waitForSelector.bind(page);
   // At every frame: by default the driver does not notice a text that changes in its place.

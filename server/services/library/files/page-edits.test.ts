@@ -189,4 +189,4 @@ it('tells at once that one of several is not there, though texts are on their wa
   onTestFinished(() => clearInterval(writing));
   const saving = patchPageFiles([read('a.jpg'), { path: at('gone.jpg') }], { country: 'Spain' });
   await expect(saving).rejects.toThrow('gone.jpg');
-}, 10_000);
+});

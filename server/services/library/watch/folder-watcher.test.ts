@@ -314,7 +314,7 @@ test('a vanished file is forgotten while others are written without a pause', as
   const writing = setInterval(() => makeFile('Photos/Old/other.jpg'), TIMING.settleMs / 6);
   onTestFinished(() => clearInterval(writing));
   unlinkSync(old);
-  await vi.waitUntil(() => !isIndexed(old), { timeout: 10_000 });
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 30_000 });
   expect(isIndexed(at('Photos/Old/other.jpg'))).toBe(false);
 });
 

@@ -63,6 +63,7 @@ const BETWEEN_LOOKS_MS = 5000;
 
 /** Chrome breaks off what is under way when the line goes, before it knows that, and again right after the line is back. */
 const BROKEN_OFF_PAUSE_MS = 3000;
+const BEFORE_WRITING_AGAIN_MS = 5000;
 
 /** This computer's. Where Chrome never knew of one, as without a network card, it may reach the portal all the same. */
 const line: { wasThere: boolean; awayFor?: () => number } = { wasThere: false };
@@ -135,6 +136,14 @@ async function ask(page: Page, request: PortalRequest, signal?: AbortSignal): Pr
 
 function failAsUnreachable(error: unknown): never {
   throw new HttpFailure('unreachable', true, errorText(error), error);
+}
+
+/** Makes it once more after "too many requests", for then the first has written nothing. */
+export async function writeFromPage(page: Page, request: PortalRequest): Promise<PortalAnswer> {
+  const answer = assertAnswered(await requestFromPage(page, request));
+  if (answer.status !== 429) return answer;
+  await sleep(BEFORE_WRITING_AGAIN_MS, stops.get(page));
+  return assertAnswered(await requestFromPage(page, request));
 }
 
 /** All at once; the answers come in the order of the requests. */

@@ -144,6 +144,15 @@ it('tells of the run that broke off, not of one whose files a later run has take
   expect(told(brokenOff, neverBegan)).toBe('broke off: a.jpg,b.jpg');
 });
 
+it('names the files that went nowhere for want of texts, once, and no longer when they are submitted again', () => {
+  const run = (files: string[], leftBehind: string[]) =>
+    task({ type: 'adobe', status: 'done', files, leftBehind: { files: leftBehind } });
+  const told = (...tasks: ProcessingTask[]) => buildTaskViews(tasks, idle, new Set())[0]?.leftBehind;
+  const first = run(['z.jpg'], ['a.jpg', 'b.jpg', 'c.jpg']);
+  expect(told(first)).toEqual(['a.jpg', 'b.jpg', 'c.jpg']);
+  expect(told(first, run(['/p/a.jpg'], ['/p/b.jpg']))).toEqual(['c.jpg', 'b.jpg']);
+});
+
 it('merges the history rows of a run where the newest stands', () => {
   const row = (id: number, run_id: string | null, more = {}) =>
     toHistoryRun({

@@ -1,5 +1,6 @@
 import { isTrackedAgency, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { StepProgress, TaskType } from '../../../common/jobs/jobs';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { folderKey, pathBeforeDeletion } from '../../../common/paths';
 import { AGENCY_LABEL_KEYS } from '../../lib/agencies/agency-names';
 import { readableAiError } from '../../lib/ai/messages';
@@ -101,7 +102,7 @@ export function buildTaskViews(
       ...{ stage: null, browserStep: null, agency: null },
       extraFolders: countExtraFolders(folder, shown.files),
       error: neverBegan ?? shown.error ?? null,
-      leftBehind: neverBegan ? [] : ofType.flatMap(leftBehindOf),
+      leftBehind: neverBegan ? [] : leftBehindBy(ofType),
       queued,
     };
     if (type === 'ai') {
@@ -176,8 +177,16 @@ function earlierAdvice(tasks: readonly ProcessingTask[], { batchGroup }: Process
   return tasks.findLast((task) => task.advice && batchGroup && task.batchGroup === batchGroup)?.advice;
 }
 
-function leftBehindOf({ leftBehind }: ProcessingTask): string[] {
-  return (leftBehind?.files ?? []).map(fileNameOf);
+/** Without the files that a later submission has taken up, or has left behind itself. */
+function leftBehindBy(tasks: readonly ProcessingTask[]): string[] {
+  return tasks.flatMap(({ folder, leftBehind }, at) => {
+    const later = tasks.slice(at + 1).flatMap((task) => {
+      const left = { folder: task.folder, files: task.leftBehind?.files ?? [] };
+      return [pathKeysOf(task), pathKeysOf(left)];
+    });
+    const isOpen = (file: string) => !later.some((keys) => keys.has(submitFileKey(folder, file)));
+    return (leftBehind?.files ?? []).filter(isOpen).map(fileNameOf);
+  });
 }
 
 function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {

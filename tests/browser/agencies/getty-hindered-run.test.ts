@@ -136,6 +136,8 @@ describe('a run that is hindered', () => {
 
   it('does not upload a photo whose release cannot follow while the bucket is unknown', async () => {
     vi.stubEnv('CVO_GETTY_UPLOAD_HOST', '');
+    // Nothing but this write could fill in the texts.
+    portal.faults[`PUT ${BATCHES_API}/*/contributions/bulk_update`] = { reply: { status: 429 }, times: 1 };
     const person = await described(['person.jpg'], await releaseOf('Fay'));
     const { summary } = await run([...person, ...(await described(['a.jpg']))]);
 

@@ -3,7 +3,7 @@ import { STATUS_CODES } from 'node:http';
 import type { Page } from 'puppeteer-core';
 import { parseList } from '../../../../../common/json';
 import { readList } from '../../../browser/list-read';
-import { assertAnswered, isOk, requestFromPage } from '../../../browser/portal-request';
+import { assertAnswered, isOk, requestFromPage, writeFromPage } from '../../../browser/portal-request';
 import { logAs } from '../log';
 import { assertNotSignedOut, BATCHES_API } from '../urls';
 
@@ -86,13 +86,13 @@ export async function bulkUpdate(
   entries: readonly ContributionUpdate[],
 ): Promise<boolean> {
   log(`Bulk updating ${entries.length} contribution(s) for batch ${batchId}...`);
-  const answer = await requestFromPage(page, {
+  const answer = await writeFromPage(page, {
     url: `${BATCHES_API}/${batchId}/contributions/bulk_update`,
     method: 'PUT',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(buildBulkUpdatePayload(batchId, entries)),
   });
-  const accepted = isOk(assertAnswered(answer));
+  const accepted = isOk(answer);
   log(accepted ? 'Bulk update successful' : `Bulk update failed: ${answer.status} — ${answer.text}`);
   return accepted;
 }

@@ -135,7 +135,12 @@ async function submitCreateBatch(page: Page, signal?: AbortSignal): Promise<NewB
   const wait = { timeout: 30_000, label: 'wait-for-batch-address', signal };
   const isMade = await waitUntil(() => batchIdIn(page.url()), wait);
   assertNotSignedOut(page.url());
-  await page.waitForSelector(BATCH_SEL.fileInput, { timeout: isMade ? 45_000 : 15_000 });
+  const upload = page.waitForSelector(BATCH_SEL.fileInput, { timeout: isMade ? 45_000 : 15_000 });
+  await upload.catch((error: Error) => {
+    if (error.name !== 'TimeoutError') throw error;
+    log(`No page of a new batch at ${page.url()}: ${error.message}`);
+    throw new Error('Getty did not open a new batch. Run the submission again', { cause: error });
+  });
   // With its hash it would not be loaded anew.
   const address = page.url().replace(/#.*/, '');
   const id = batchIdIn(address);

@@ -1,8 +1,15 @@
 import { expect, it } from 'vitest';
-import { addScheduleRow, runs, stepsOf, taskStates, withScriptedRuns } from '../../../tests/scripted-runs';
+import {
+  addScheduleRow,
+  endRun,
+  runs,
+  stepsOf,
+  taskStates,
+  withScriptedRuns,
+} from '../../../tests/scripted-runs';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { createJob, getActiveJobs } from '../../services/job-coordinator';
-import { addTask } from '../../services/status-controller/queue/processing-queue';
+import { addTask, listTasks } from '../../services/status-controller/queue/processing-queue';
 import { getDb } from '../../services/storage/database';
 import { scheduleRoutes } from './schedule';
 
@@ -115,6 +122,24 @@ it('a job that still waits for its turn goes when its schedule is cleared', asyn
   createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
   await ask('DELETE', '/api/schedule', { keys: [a] });
   expect([taskStates(), getActiveJobs().length]).toEqual([['adobe running'], 1]);
+});
+
+it('a job that still waits for its turn goes without what is cleared or has a new time', async () => {
+  const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
+  createJob({ ...job, files: ['x.jpg'] });
+  const files = ['a.jpg', 'b.jpg', 'c.jpg'];
+  for (const file of files) addScheduleRow(`/w/${file}`);
+  const scheduleKeys = files.map((file) => ({ filePath: `/w/${file}`, agency: 'adobe' }));
+  createJob({ ...job, files, scheduleKeys });
+  createJob({ ...job, files: ['y.jpg'] });
+  await ask('DELETE', '/api/schedule', { keys: [a] });
+  const tomorrow = { agency: 'adobe', scheduledAt: '2037-03-07 09:00' };
+  await ask('POST', '/api/schedule', { ...tomorrow, filePaths: ['/w/b.jpg'] });
+  expect(listTasks().map((task) => task.files)).toEqual([['x.jpg'], ['c.jpg'], ['y.jpg']]);
+  endRun('adobe');
+  expect(runs.active.get('adobe')?.files).toEqual(['c.jpg']);
+  await ask('DELETE', '/api/schedule', { keys: [scheduleKeys[2]] });
+  expect(runs.active.get('adobe')?.askedToStop).toBe(true);
 });
 
 it('another agency still gets the texts that a cleared schedule has waited for', async () => {

@@ -8,7 +8,7 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { systemTimeZone } from '../../lib/time-zone';
 import { jsonInTurns } from '../../lib/turns/in-turns';
-import { stopSubmissionsOf } from '../../services/job-coordinator';
+import { leaveOutUnscheduled, stopSubmissionsOf } from '../../services/job-coordinator';
 import { submittedAmong } from '../../services/schedule/already-submitted';
 import {
   createBulk,
@@ -46,6 +46,7 @@ scheduleRoutes.post('/api/schedule', (ctx) => {
   if (!agency) return missingAgency(ctx);
   if (!scheduledAt) return missingScheduledAt(ctx);
   ctx.body = { created: createBulk({ filePaths, agency, scheduledAt }) };
+  leaveOutUnscheduled(filePaths.map((filePath) => ({ filePath, agency })));
 });
 
 scheduleRoutes.post('/api/schedule/check-submitted', (ctx) => {
@@ -88,7 +89,10 @@ scheduleRoutes.patch('/api/schedule', (ctx) => {
 scheduleRoutes.delete('/api/schedule', (ctx) => {
   const keys = parseScheduleKeys(bodyOf(ctx).keys);
   if (!keys) return missingKeys(ctx);
-  stopSubmissionsOf(deleteByKeys(keys));
+  const cleared = deleteByKeys(keys);
+  // First, for a run that is stopped may end at once, and the next job begin.
+  leaveOutUnscheduled(keys);
+  stopSubmissionsOf(cleared);
   ctx.body = { success: true };
 });
 

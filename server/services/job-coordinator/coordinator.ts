@@ -1,5 +1,8 @@
 import { resolve } from 'node:path';
 import { isTerminal, type Job, type JobStep, type StepProgress } from '../../../common/jobs/jobs';
+import type { ScheduleKey } from '../../../common/jobs/schedule';
+import { submitFileKey } from '../../../common/jobs/submit-file-key';
+import { normalizePath } from '../../../common/paths';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { submittedAmong } from '../schedule/already-submitted';
@@ -8,7 +11,7 @@ import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep, endSteps } from './endings';
 import { pathsForAi, promotePendingSteps, tick } from './pass';
-import { giveUpTasksOfSteps, stopTaskOfStep } from './queue-bridge/step-tasks';
+import { giveUpTasksOfSteps, shortenTaskOfStep, stopTaskOfStep } from './queue-bridge/step-tasks';
 import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
@@ -25,6 +28,7 @@ import {
   updateJobStatus,
   updateStepProgress,
   updateStepStatus,
+  updateWaitingStep,
 } from './store';
 
 /** What the runs report of their steps, and what the user does to a job. A report of an end always runs the pass. */
@@ -133,6 +137,29 @@ export function stopSubmissionsOf(jobIds: readonly string[]): void {
   tick();
 }
 
+/** For files whose schedules were cleared or have a new time. What has not begun yet goes without them. */
+export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
+  const gone = new Set(keys.map(({ filePath, agency }) => `${agency} ${normalizePath(filePath)}`));
+  const jobs = getActiveJobs().filter(({ options }) => options.isScheduled);
+  const shortened = jobs.flatMap(({ id, folder }) =>
+    getStepsForJob(id).flatMap((step) => {
+      const files = step.files.filter((file) => !gone.has(`${step.type} ${submitFileKey(folder, file)}`));
+      return isWaiting(step) && files.length < step.files.length ? { ...step, files } : [];
+    }),
+  );
+  if (shortened.length === 0) return;
+  debugLog('jobs', `schedules have changed: ${shortened.map(({ id }) => id).join(', ')} lose files`);
+  const left = shortened.filter(({ files }) => files.length > 0);
+  inTransaction(() => {
+    for (const step of left) updateWaitingStep(step.id, step);
+  });
+  for (const step of left) shortenTaskOfStep(step);
+  stopSteps(shortened.filter(({ files }) => files.length === 0));
+  tick();
+}
+
+const isWaiting = ({ status }: StepHead) => status === 'queued' || status === 'pending';
+
 /** Its run has only to come to its end. */
 function hasArrived({ type, files }: JobStep, { folder }: Job): boolean {
   const paths = files.map((file) => resolve(folder, file));
@@ -146,7 +173,7 @@ function hasArrived({ type, files }: JobStep, { folder }: Job): boolean {
 function stopSteps(steps: readonly StepHead[], jobIds: readonly string[] = []): void {
   const { executor } = wiring();
   const running = steps.filter(({ status }) => status === 'running');
-  const waiting = steps.filter(({ status }) => status === 'queued' || status === 'pending');
+  const waiting = steps.filter(isWaiting);
   const aiSteps = [...running, ...waiting].filter(({ type }) => type === 'ai');
   inTransaction(() => {
     for (const { id } of running) updateStepStatus(id, 'stopping');

@@ -92,7 +92,7 @@ export function writeJobOutcome(jobId: string, keys: Keys, message: string | nul
   });
 }
 
-/** Gives the jobs whose last row has gone. */
+/** Gives the jobs whose last row has gone. One that has a new time since still names the job. */
 export function deleteByKeys(keys: Keys): string[] {
   const remove = prepared<{ job_id: string | null }>(
     'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING job_id',
@@ -100,7 +100,7 @@ export function deleteByKeys(keys: Keys): string[] {
   const rows = getDb().transaction(() =>
     keys.flatMap(({ filePath, agency }) => remove.all(filePath, agency)),
   )();
-  const hasMore = prepared('SELECT 1 FROM scheduled_submissions WHERE job_id = ?');
+  const hasMore = prepared(`SELECT 1 FROM scheduled_submissions WHERE job_id = ? AND status = 'firing'`);
   return [...new Set(rows.flatMap((row) => row.job_id ?? []))].filter((job) => !hasMore.get(job));
 }
 

@@ -699,6 +699,17 @@ it.each([
   },
 );
 
+it('tells of a stopped run also when the work that waited behind it goes with it', async () => {
+  for (const folder of ['/p', '/q']) page.addTask('adobe', folder);
+  await pass(0);
+  Object.assign(rows[0] ?? {}, { status: 'stopping' });
+  runs[0]?.send(STARTED, { type: 'pipeline:stopped', summary: LEFT_THERE });
+  runs[0]?.end();
+  rows.splice(0);
+  await pass();
+  expect([statuses(), views()[0]?.advice]).toEqual([['adobe stopped'], LEFT_THERE.advice]);
+});
+
 it('shows no error for a stop of another page on which the run broke off', async () => {
   page.addTask('adobe', '/p', { files: paths(2) });
   await pass(0);

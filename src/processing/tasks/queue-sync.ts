@@ -83,13 +83,15 @@ async function readQueue(): Promise<void> {
 
   const rowOf = new Map(rows.map((row) => [row.id, row]));
   const listed = new Set(allTasks().map(({ id }) => id));
-  const lastOfType = new Map(allTasks().map(({ type, id }) => [type, id]));
-  const kept = allTasks().flatMap((task) => {
-    // A task that was registered after the question is missing from the answer, but not gone.
-    if (rowOf.has(task.id) || !listedBefore.has(task.id)) return task;
-    // The row of a stopped run goes at once. The page tells of it until there is other work.
-    const wasStopped = task.status === 'stopping' || task.status === 'stopped';
-    return wasStopped && lastOfType.get(task.type) === task.id ? asStopped(task) : [];
+  // A task that was registered after the question is missing from the answer, but not gone.
+  const isThere = ({ id }: ProcessingTask) => rowOf.has(id) || !listedBefore.has(id);
+  const wasStopped = ({ status }: ProcessingTask) => status === 'stopping' || status === 'stopped';
+  const told = allTasks().filter((task) => isThere(task) || wasStopped(task));
+  const lastOfType = new Map(told.map(({ type, id }) => [type, id]));
+  // The row of a stopped run goes at once. The page tells of it until there is other work.
+  const kept = told.flatMap((task) => {
+    if (isThere(task)) return task;
+    return lastOfType.get(task.type) === task.id ? asStopped(task) : [];
   });
   // The cards count all tasks of a batch, also those that were over before the page was opened or between two passes.
   // So a finished row is news when the page shows others of its batch, or has posted that job. It is news as well when

@@ -7,6 +7,7 @@ import {
   claimTask,
   listTasks,
   removeTask,
+  shortenTask,
   updateTaskStatus,
 } from '../../status-controller/queue/processing-queue';
 import { isRequested } from '../../status-controller/queue/text-requests';
@@ -89,6 +90,12 @@ export function claimTaskOfStep(step: JobStep, job: Job): void {
   claimTask(task.id);
   const how = waiting ? 'claimed' : 'created + claimed';
   debugLog('jobs', `claimAndExecute: ${how} legacy task ${task.id} for step ${step.id}`);
+}
+
+/** For a waiting step that has lost some of its files. */
+export function shortenTaskOfStep(step: JobStep): void {
+  const task = taskOf(step, ['queued']);
+  if (task) shortenTask(task.id, step.files);
 }
 
 /** For a step that is to start anew: its task would hold the type against the step's own next claim. */

@@ -4,7 +4,16 @@ import { submitFileKey } from '../../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { announceChange } from './queue-news';
-import { allRecords, append, drop, firstRecord, recordOf, replaceFiles, type TaskRecord } from './task-list';
+import {
+  allRecords,
+  append,
+  drop,
+  firstRecord,
+  keepFiles,
+  recordOf,
+  replaceFiles,
+  type TaskRecord,
+} from './task-list';
 import { isRequested, wantedTextsOf } from './text-requests';
 import { endWithStoppedAi, leaveBehind, waitsForAi } from './waiting-submissions';
 
@@ -218,6 +227,15 @@ export function repointTasks(hasLeft: (key: string) => boolean, follow: (place: 
     replaceFiles(record, folder, files);
     announceChange(folder);
   }
+}
+
+/** Leaves a waiting task only these of its files. */
+export function shortenTask(id: string, files: readonly string[]): void {
+  const record = recordOf(id);
+  if (!record) return;
+  const left = new Set(files);
+  keepFiles(record, (file) => left.has(file));
+  announceChange(record.task.folder);
 }
 
 /** Then more of the batch may follow. */

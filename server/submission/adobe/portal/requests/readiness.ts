@@ -8,7 +8,6 @@ import type { AdobeApiFile } from '../batch-info';
 import type { BatchReporters } from '../batch-result';
 import { listedUnder, tellCopies } from '../names';
 import { buildCsvProcessUrl, buildCsvStatusUrl } from './addresses';
-import { isSuccess } from './answers';
 import type { AdobeBatchExecutor } from './executor';
 import {
   ADOBE_STATUS_READY_TO_SUBMIT,
@@ -136,8 +135,7 @@ async function applyAdobeCsvRows(
   }));
   const sent = await exec.post(buildCsvProcessUrl(), { data });
   logApi(`csv apply #${number} for ${files.length} file(s): ${sent.kind}`);
-  // After a refusal there is no job whose end could be waited for.
-  if (sent.kind !== 'ok' || !isSuccess(sent.response.status)) return;
+  if (sent.kind !== 'ok') return;
   for (let read = 0; read < ADOBE_CSV_STATUS_MAX_READS; read++) {
     const outcome = await exec.get(buildCsvStatusUrl());
     const job = outcome.kind === 'ok' && parseRecord(outcome.response.text);

@@ -3,7 +3,7 @@ import i18next from 'i18next';
 import { afterEach } from 'vitest';
 
 // A busy machine is slow, not wrong.
-configure({ asyncUtilTimeout: 30_000 });
+configure({ asyncUtilTimeout: 120_000 });
 
 afterEach(cleanup);
 

@@ -53,7 +53,7 @@ const TITLE = 'Golden harbour at sunset';
 const PHOTO = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
   .jpeg()
   .toBuffer();
-const eventually = <T>(look: () => T) => expect.poll(look, { timeout: 30_000 });
+const eventually = <T>(look: () => T) => expect.poll(look);
 
 let model: ModelServer;
 

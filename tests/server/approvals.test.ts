@@ -115,9 +115,7 @@ test('a range fetch ends with its last listener, and the other verdict gets a ru
   const staying = await begin('adobe', 'fetch-approval', { status: 'rejected' });
   leaving.abort();
   const streams = vi.mocked(setupSse).mock.results.slice(-3);
-  await expect
-    .poll(() => streams.map(({ value }) => value.closed), { timeout: 30_000 })
-    .toEqual([true, true, false]);
+  await expect.poll(() => streams.map(({ value }) => value.closed)).toEqual([true, true, false]);
   release();
 
   expect((await eventsOf(staying)).at(-1)).toMatchObject({ error: 'No Chrome here' });

@@ -52,10 +52,9 @@ afterEach(async () => {
   await stopAllRuns();
   vi.useRealTimers();
   expect(agency.complaints).toEqual([]);
-  await expect.poll(agency.openConnections, PATIENT).toBe(0);
+  await expect.poll(agency.openConnections).toBe(0);
 });
 
-const PATIENT = { timeout: 30_000 };
 const LOGIN_REFUSED = 'Dreamstime refused the login — check the account number and password';
 
 const start = (files: unknown, more = {}) =>
@@ -93,7 +92,7 @@ describe('a run', () => {
     titled('other.mp4', 'other.jpg');
     agency.faults.store['sent.mp4'] = ['hold'];
     await start(files);
-    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    await expect.poll(() => agency.seen('held')).toHaveLength(1);
     const renames = files.flatMap((name) => [
       { oldPath: at(name), newName: `was-${name}` },
       { oldPath: at(name.replace(/^\w+/, 'other')), newName: name },
@@ -338,7 +337,7 @@ describe('a transfer whose last reply nobody saw', () => {
     const noted = () => openTransfersFrom(library, ['a.jpg']).of('a.jpg');
     agency.faults.store['a.jpg'] = ['hold'];
     await start(titled('a.jpg'));
-    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    await expect.poll(() => agency.seen('held')).toHaveLength(1);
     expect(noted()).toMatchObject({ name: 'a.jpg', size: readFileSync(at('a.jpg')).length });
     agency.release();
     await ended();
@@ -370,7 +369,7 @@ describe('a transfer whose last reply nobody saw', () => {
     agency.faults.store = { 'taken.jpg': ['collect', 'refuse', 'refuse'], 'held.jpg': ['hold'] };
     await run(['taken.jpg']);
     await start(files);
-    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    await expect.poll(() => agency.seen('held')).toHaveLength(1);
     await stop();
     agency.release();
     await ended();
@@ -488,7 +487,7 @@ describe('Stop', () => {
     const clips = titled(...[1, 2, 3, 4, 5, 6, 7, 8].map((number) => `${number}.mp4`));
     for (const name of clips.slice(1)) agency.faults.store[name] = ['hold'];
     await start([...titled('a.jpg'), ...clips]);
-    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(6);
+    await expect.poll(() => agency.seen('held')).toHaveLength(6);
     expect(recorded(clips)).toEqual(['1.mp4']);
 
     expect(await stop()).toEqual([200, { success: true }]);
@@ -553,7 +552,7 @@ describe('the routes', () => {
     agency.faults.store['a.jpg'] = ['hold'];
     const answers = await Promise.all([start(titled('a.jpg')), start(['a.jpg'])]);
     expect(answers.map(([code]) => code).sort()).toEqual([202, 409]);
-    await expect.poll(() => agency.seen('held'), PATIENT).toHaveLength(1);
+    await expect.poll(() => agency.seen('held')).toHaveLength(1);
   });
 
   it('tell a refused login from a server that is not there', async () => {

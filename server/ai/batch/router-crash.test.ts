@@ -43,7 +43,7 @@ afterAll(() => shutdownExifTool());
 
 /** From its nth start on it no longer dies. */
 async function recoverAtStart(count: number, reply: string): Promise<void> {
-  await expect.poll(() => router.journal('START').length, { timeout: 30_000 }).toBe(count);
+  await expect.poll(() => router.journal('START').length).toBe(count);
   router.play({ reply });
 }
 

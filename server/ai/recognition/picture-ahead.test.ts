@@ -17,7 +17,7 @@ beforeEach(async () => {
   writeFileSync(next, 'next');
   writeFileSync(other, 'other');
   prepareAhead(next, 256);
-  await vi.waitUntil(() => vi.mocked(prepareImageForAi).mock.calls.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => vi.mocked(prepareImageForAi).mock.calls.length > 0);
 });
 
 it('gives what was prepared only for that photo in that size', async () => {

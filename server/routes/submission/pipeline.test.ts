@@ -74,7 +74,7 @@ const scripted: TrackedRun = (options, emit, signal) =>
     runs.push({ options, signal, end: (failure) => (failure ? reject(new Error(failure)) : resolve()) });
   });
 
-const started = () => vi.waitUntil(() => runs.shift(), { timeout: 30_000, interval: 5 });
+const started = () => vi.waitUntil(() => runs.shift(), { interval: 5 });
 const reports = async (expected: string[]) => vi.waitFor(() => expect(told).toEqual(expected), 30_000);
 
 /** Answers how to close it. */

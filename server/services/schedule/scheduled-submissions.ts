@@ -92,7 +92,7 @@ export function writeJobOutcome(jobId: string, keys: Keys, message: string | nul
   });
 }
 
-/** Gives the jobs whose last row has gone. One that has a new time since still names the job. */
+/** Gives the jobs that have no other row left to send. One with a new time still names its old job. */
 export function deleteByKeys(keys: Keys): string[] {
   const remove = prepared<{ job_id: string | null }>(
     'DELETE FROM scheduled_submissions WHERE file_path = ? AND agency = ? RETURNING job_id',

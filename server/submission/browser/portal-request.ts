@@ -138,12 +138,12 @@ function failAsUnreachable(error: unknown): never {
   throw new HttpFailure('unreachable', true, errorText(error), error);
 }
 
-/** Makes it once more after "too many requests", for then the first has written nothing. */
+/** Makes it once more after "too many requests", for then the first has written nothing. Not after a stop. */
 export async function writeFromPage(page: Page, request: PortalRequest): Promise<PortalAnswer> {
   const answer = assertAnswered(await requestFromPage(page, request));
   if (answer.status !== 429) return answer;
-  await sleep(BEFORE_WRITING_AGAIN_MS, stops.get(page));
-  return assertAnswered(await requestFromPage(page, request));
+  const pause = await sleep(BEFORE_WRITING_AGAIN_MS, stops.get(page));
+  return pause === 'stopped' ? answer : assertAnswered(await requestFromPage(page, request));
 }
 
 /** All at once; the answers come in the order of the requests. */

@@ -32,7 +32,6 @@ vi.mock('../../lib/waits', async (original) => ({
 
 const HOST = 'files.stand-in.test';
 const SECURE = { plain: false, explicit: true, implicit: 'implicit' } as const;
-const PATIENT = { timeout: 30_000 };
 const ownServer = { isRecorded: () => false, isOfNamesake: async () => false, onOlderCopy: () => {} };
 
 beforeEach(() => {
@@ -80,12 +79,12 @@ async function meet<K extends Kind>(kind: K) {
     steps: () => events.map(({ status, attempt, error }) => `${status} ${attempt}${error ? '!' : ''}`),
     remoteNames: () => readdirSync(server.root),
     isWhole: (path: string) => readFileSync(join(server.root, basename(path))).equals(readFileSync(path)),
-    untilHeld: () => vi.waitFor(() => expect(server.seen('held')).toHaveLength(1), PATIENT),
+    untilHeld: () => vi.waitFor(() => expect(server.seen('held')).toHaveLength(1)),
     /** For new connections. Port 1 takes none. */
     cutLine: () => standInEnvironment({ [HOST]: 1 }).then((away) => void Object.assign(process.env, away)),
     mendLine: () =>
       standInEnvironment({ [HOST]: server.port }).then((back) => void Object.assign(process.env, back)),
-    untilKnocking: () => vi.waitFor(() => expect(knocks().length).toBeGreaterThan(2), PATIENT),
+    untilKnocking: () => vi.waitFor(() => expect(knocks().length).toBeGreaterThan(2)),
   };
 }
 
@@ -102,7 +101,7 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     });
     expect(paths.filter(isWhole)).toEqual(paths);
     expect(server.seen('USER')).toHaveLength(2);
-    await vi.waitFor(() => expect(server.openConnections()).toBe(0), PATIENT);
+    await vi.waitFor(() => expect(server.openConnections()).toBe(0));
   });
 
   it('tries again after 2 and 4 seconds', async () => {
@@ -255,7 +254,7 @@ describe.each(['plain', 'explicit', 'implicit', 'sftp'] as const)('over %s', (ki
     const reply = (verb: string) => (verb === 'STOR' ? '120 One moment' : undefined);
     Object.assign(server.faults, { reply, ignore: ['OPEN'] });
     const uploading = upload(makeFiles({ a: 100_000 }), { abortMode: 'cut-and-delete' });
-    await vi.waitFor(() => expect(server.seen(kind === 'sftp' ? 'OPEN' : 'STOR')).toHaveLength(1), PATIENT);
+    await vi.waitFor(() => expect(server.seen(kind === 'sftp' ? 'OPEN' : 'STOR')).toHaveLength(1));
     stop.abort();
     expect(await uploading).toMatchObject({ failed: [], ...outcome });
     expect(remoteNames()).toEqual(left);
@@ -376,7 +375,7 @@ describe('FTP', () => {
       config.silenceMs = 1000;
       expect((await upload(makeFiles({ a: 20_000_000 }), { maxRetries: 1 })).failed).toEqual(['a']);
       server.release();
-      await vi.waitFor(() => expect(server.openConnections()).toBe(0), PATIENT);
+      await vi.waitFor(() => expect(server.openConnections()).toBe(0));
       expect(server.seen('stored')).toEqual([]);
     },
   );
@@ -474,10 +473,7 @@ describe('FTP', () => {
     server.faults.maxSessions = 2;
     server.faults.store = { a: ['hold'], b: ['hold'] };
     const uploading = upload(makeFiles({ a: 9, b: 9, c: 9, d: 9 }));
-    await vi.waitFor(
-      () => expect([server.seen('USER').length, server.seen('held').length]).toEqual([4, 2]),
-      PATIENT,
-    );
+    await vi.waitFor(() => expect([server.seen('USER').length, server.seen('held').length]).toEqual([4, 2]));
     server.release();
     expect(await uploading).toEqual({
       succeeded: expect.any(Array),

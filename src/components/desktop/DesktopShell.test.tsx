@@ -38,7 +38,7 @@ afterEach(() => {
 
 /** What can be selected, and what the buttons act on without a selection. The screen's parts load at first use. */
 const untilInView = (paths: string[]) =>
-  waitFor(() => expect(screen.get().shownFiles?.map(({ path }) => path)).toEqual(paths), { timeout: 30_000 });
+  waitFor(() => expect(screen.get().shownFiles?.map(({ path }) => path)).toEqual(paths));
 
 it('acts on the results while they are shown, and on no file behind the releases', async () => {
   const { client } = inPage();
@@ -101,7 +101,7 @@ it('keeps the file that is being edited, locked, while its drive is away, and no
   const { client } = inPage();
   const page = render(<App queryClient={client} />);
   const title = () => page.getByDisplayValue('Sea');
-  await waitFor(() => expect(title().matches(':disabled')).toBe(false), { timeout: 30_000 });
+  await waitFor(() => expect(title().matches(':disabled')).toBe(false));
 
   const error = { code: 'folders.sourceUnavailable', root: '/p', state: 'missing' };
   const answerWith = (routes: Record<string, Route>) => {

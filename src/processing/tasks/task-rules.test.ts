@@ -150,7 +150,7 @@ it('names the files that went nowhere for want of texts, once, and no longer whe
   const told = (...tasks: ProcessingTask[]) => buildTaskViews(tasks, idle, new Set())[0]?.leftBehind;
   const first = run(['z.jpg'], ['a.jpg', 'b.jpg', 'c.jpg']);
   expect(told(first)).toEqual(['a.jpg', 'b.jpg', 'c.jpg']);
-  expect(told(first, run(['/p/a.jpg'], ['/p/b.jpg']))).toEqual(['c.jpg', 'b.jpg']);
+  expect(told(first, run(['/p/a.jpg'], ['/p/b.jpg']))).toEqual(['b.jpg', 'c.jpg']);
 });
 
 it('merges the history rows of a run where the newest stands', () => {

@@ -177,16 +177,15 @@ function earlierAdvice(tasks: readonly ProcessingTask[], { batchGroup }: Process
   return tasks.findLast((task) => task.advice && batchGroup && task.batchGroup === batchGroup)?.advice;
 }
 
-/** Without the files that a later submission has taken up, or has left behind itself. */
+/** Without the files that a later submission has taken up. One that was left behind again is named once. */
 function leftBehindBy(tasks: readonly ProcessingTask[]): string[] {
-  return tasks.flatMap(({ folder, leftBehind }, at) => {
-    const later = tasks.slice(at + 1).flatMap((task) => {
-      const left = { folder: task.folder, files: task.leftBehind?.files ?? [] };
-      return [pathKeysOf(task), pathKeysOf(left)];
-    });
-    const isOpen = (file: string) => !later.some((keys) => keys.has(submitFileKey(folder, file)));
-    return (leftBehind?.files ?? []).filter(isOpen).map(fileNameOf);
-  });
+  const names = new Map<string, string>();
+  for (const task of tasks) {
+    for (const key of pathKeysOf(task)) names.delete(key);
+    for (const file of task.leftBehind?.files ?? [])
+      names.set(submitFileKey(task.folder, file), fileNameOf(file));
+  }
+  return [...names.values()];
 }
 
 function dryRunsAmong(tasks: readonly ProcessingTask[]): TaskView['dryRuns'] {

@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, vi } from 'vitest';
 import { createServer, type RunningServer } from '../../../server/app';
 import { launchChrome } from '../../../server/lib/chrome';
 import { hiddenChrome } from '../../stand-ins/chrome';
-import { PATIENCE_MS, steady } from './steady-page';
+import { steady } from './steady-page';
 
 let running: RunningServer;
 let browser: Browser;
@@ -71,8 +71,5 @@ export async function openSettings(): Promise<void> {
 
 /** Waits until the page shows what it should. */
 export function shows<Value>(read: () => Promise<Value>, expected: Value): Promise<void> {
-  return vi.waitFor(async () => expect(await read()).toEqual(expected), {
-    timeout: PATIENCE_MS,
-    interval: 50,
-  });
+  return vi.waitFor(async () => expect(await read()).toEqual(expected), { interval: 50 });
 }

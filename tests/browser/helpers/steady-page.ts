@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'puppeteer-core';
 
 /** A busy machine is slow, not wrong: the limit is for what hangs. */
-export const PATIENCE_MS = 120_000;
+const PATIENCE_MS = 120_000;
 
 /** Gives the page's locators what they lack on a busy machine. */
 export function steady(page: Page): Page {

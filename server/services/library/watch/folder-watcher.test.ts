@@ -104,16 +104,14 @@ async function watch(...roots: string[]): Promise<void> {
     (folders) => announced.push(folders),
     TIMING,
   );
-  await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(pathKey(path))), {
-    timeout: 30_000,
-  });
+  await vi.waitUntil(() => roots.every((path) => unplugged.has(path) || isRootSeeded(pathKey(path))));
 }
 
 const titleOf = (path: string) =>
   getDb().prepare('SELECT title FROM image_metadata WHERE file_path = ?').pluck().get(path);
 const isIndexed = (path: string) => titleOf(path) !== undefined;
-const untilIndexed = (path: string) => vi.waitUntil(() => isIndexed(path), { timeout: 30_000 });
-const untilAnnounced = (count: number) => vi.waitUntil(() => announced.length >= count, { timeout: 30_000 });
+const untilIndexed = (path: string) => vi.waitUntil(() => isIndexed(path));
+const untilAnnounced = (count: number) => vi.waitUntil(() => announced.length >= count);
 
 /** Waits until everything before has been dealt with: a file that is made now has its turn after it. */
 async function settled(): Promise<void> {
@@ -136,7 +134,7 @@ test('a new file reaches the index, a vanished one leaves it', async () => {
   expect(changed).toEqual([]);
 
   unlinkSync(old);
-  await vi.waitUntil(() => !isIndexed(old), { timeout: 30_000 });
+  await vi.waitUntil(() => !isIndexed(old));
   expect(changed).toEqual([at('Photos/Old')]);
   expect(announced).toEqual([]);
   const indexed = getDb().prepare('SELECT file_path FROM image_metadata').pluck().all();
@@ -184,7 +182,7 @@ test('the rows of a drive that drops out stay', async () => {
   await watch(root);
   unplugged.add(root);
   unlinkSync(old);
-  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => changed.length > 0);
   await settled();
   unplugged.clear();
   await settled();
@@ -197,7 +195,7 @@ test('the rows of a drive that drops out stay, also when its workspace is remove
   await watch(root);
   unplugged.add(root);
   unlinkSync(old);
-  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => changed.length > 0);
   removeWorkspace(root);
   invalidateSourceRoots();
   await Promise.all([removeRoot(root), forgetVanished()]);
@@ -215,7 +213,7 @@ test('a share that never answers holds up no other workspace', async () => {
     return new Promise(() => {});
   });
   makeFile('Share/a.jpg');
-  await vi.waitUntil(() => asked.mock.calls.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => asked.mock.calls.length > 0);
   unplugged.add(share);
   await settled();
 });
@@ -268,13 +266,13 @@ test.each([
   getDb().exec("UPDATE image_metadata SET title = 'Mine'");
   if (isOld) getDb().exec('UPDATE image_metadata SET date_tags_of = NULL');
   await watch(root);
-  await vi.waitUntil(() => storedFilesAt(clip).length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => storedFilesAt(clip).length > 0);
   mkdirSync(at('Photos/New'));
   writeFileSync(other, content);
   utimesSync(other, atime, mtime);
   unlinkSync(clip);
   await readMetadata(other);
-  await vi.waitUntil(() => !isIndexed(clip), { timeout: 30_000 });
+  await vi.waitUntil(() => !isIndexed(clip));
   expect(titleOf(other)).toBe(title);
 });
 
@@ -302,7 +300,7 @@ test('when one of two copies is deleted, the other keeps what was entered for it
     WHERE file_path = ?`;
   getDb().prepare(enter).run(kept);
   unlinkSync(copy);
-  await vi.waitUntil(() => !isIndexed(copy), { timeout: 30_000 });
+  await vi.waitUntil(() => !isIndexed(copy));
   expect(getEditableMetadata(kept)).toMatchObject({ category: 'Travel', country: 'Peru', editorial: true });
   expect(getDb().prepare('SELECT first_name FROM image_metadata').pluck().get()).toBe('C0001.MP4');
 });
@@ -314,7 +312,7 @@ test('a vanished file is forgotten while others are written without a pause', as
   const writing = setInterval(() => makeFile('Photos/Old/other.jpg'), TIMING.settleMs / 6);
   onTestFinished(() => clearInterval(writing));
   unlinkSync(old);
-  await vi.waitUntil(() => !isIndexed(old), { timeout: 30_000 });
+  await vi.waitUntil(() => !isIndexed(old));
   expect(isIndexed(at('Photos/Old/other.jpg'))).toBe(false);
 });
 
@@ -384,7 +382,7 @@ test('folders made while the program was closed are registered at the next start
 test('a folder that came just before the program ended is registered at the next start', async () => {
   await watch(root);
   const late = makeFile('Photos/Late/1.jpg');
-  await vi.waitUntil(() => changed.includes(root), { timeout: 30_000 });
+  await vi.waitUntil(() => changed.includes(root));
   await stopWatching();
   await watch(root);
   await untilIndexed(late);
@@ -403,7 +401,7 @@ test('a photo that is moved just before the program ends keeps its texts, also o
     return lookAt(path);
   });
   renameSync(old, moved);
-  await vi.waitUntil(() => asked.mock.calls.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => asked.mock.calls.length > 0);
   await stopWatching();
   expect(titleOf(moved)).toBe('Mine');
 });
@@ -417,7 +415,7 @@ test('photos keep their texts when they move to another workspace, and theirs is
   invalidateSourceRoots();
   await watch(root, at('Second'));
   renameSync(old, moved);
-  await vi.waitUntil(() => changed.length > 0, { timeout: 30_000 });
+  await vi.waitUntil(() => changed.length > 0);
   await removeRoot(root);
   expect(titleOf(moved)).toBe('Mine');
 });
@@ -432,7 +430,7 @@ test('the first workspace is registered whole, also when the program ends meanwh
   });
   await watch();
   addRoot(root);
-  await vi.waitUntil(isSeeded, { timeout: 30_000 });
+  await vi.waitUntil(isSeeded);
   await stopWatching();
   expect([first, last].map(isIndexed)).toEqual([false, false]);
   await watch(root);
@@ -452,7 +450,7 @@ test('the first workspace is registered whole, also when its drive goes meanwhil
   });
   await watch();
   addRoot(root);
-  await vi.waitUntil(() => unplugged.has(root), { timeout: 30_000 });
+  await vi.waitUntil(() => unplugged.has(root));
   await sleep(TIMING.settleMs);
   await stopWatching();
   expect([first, last].map(isIndexed)).toEqual([false, false]);
@@ -467,12 +465,12 @@ test('the first workspace is registered whole, also when its drive goes meanwhil
 test('a folder that came just before the program was killed is registered at the next start', async () => {
   await watch(root);
   const late = makeFile('Photos/Late/1.jpg');
-  await vi.waitUntil(() => changed.includes(root), { timeout: 30_000 });
+  await vi.waitUntil(() => changed.includes(root));
   // Another workspace that has just been read writes the folders down. Then the program is killed.
   makeFile('Second/Old/a.jpg');
   addRoot(at('Second'));
   const written = () => getSetting('folder-watcher.known-dirs') ?? '';
-  await vi.waitUntil(() => written().includes(pathKey(at('Second/Old'))), { timeout: 30_000 });
+  await vi.waitUntil(() => written().includes(pathKey(at('Second/Old'))));
   const left = written();
   await stopWatching();
   setSetting('folder-watcher.known-dirs', left);
@@ -488,7 +486,7 @@ test('what a failed move left behind is kept out after a stop, too', async () =>
   await settled();
   retractFolderIndexing(left);
   const late = makeFile('Photos/Retracted/Sub/b.jpg');
-  await vi.waitUntil(() => changed.includes(left), { timeout: 30_000 });
+  await vi.waitUntil(() => changed.includes(left));
   await stopWatching();
   await watch(root);
   await untilIndexed(makeFile('Photos/Old/marker.jpg'));

@@ -51,7 +51,7 @@ async function watch(path: string) {
   return { seen, onEnd };
 }
 
-const until = (condition: () => boolean) => vi.waitUntil(condition, { timeout: 30_000 });
+const until = (condition: () => boolean) => vi.waitUntil(condition);
 
 test('a folder that vanishes ends its watch, and can be watched again when it is back', async () => {
   const { onEnd } = await watch(root);
@@ -102,7 +102,7 @@ test.each(['Trip', 'New'])('a folder in whose place a link has come is watched n
   const [trip, away] = [join(root, name), join(folder, 'Away')];
   mkdirSync(join(trip, 'Day'), { recursive: true });
   // A new one is replaced before its own watch has begun.
-  await vi.waitUntil(() => seen.size > 0, { timeout: 30_000, interval: 1 });
+  await vi.waitUntil(() => seen.size > 0, { interval: 1 });
   renameSync(trip, away);
   symlinkSync(away, trip, 'junction');
   await until(() => seen.get(trip) === 'other' && !watches[0]?.isBusy());

@@ -37,7 +37,7 @@ async function watch(name: string) {
 
 const processes = () => vi.mocked(spawnConsole).mock.results.map(({ value }) => value as ChildProcess);
 const isRunning = ({ exitCode, signalCode }: ChildProcess) => exitCode === null && signalCode === null;
-const until = (condition: () => boolean) => vi.waitUntil(condition, { timeout: 30_000 });
+const until = (condition: () => boolean) => vi.waitUntil(condition);
 
 test('nothing is missed in the others when a watch ends', async () => {
   const [leaving, staying] = [await watch('Leaving'), await watch('Staying')];

@@ -142,6 +142,8 @@ it('tells of the run that broke off, not of one whose files a later run has take
   expect(told(run('error'), run('done', 'a.jpg'))).toBe('broke off: ');
   const neverBegan = { ...run('error', 'a.jpg', 'b.jpg'), error: 'dependency failed' };
   expect(told(brokenOff, neverBegan)).toBe('broke off: a.jpg,b.jpg');
+  const without = (reason: string) => ({ ...neverBegan, leftBehind: { files: neverBegan.files, reason } });
+  expect(told(without('no model'), without('no memory'))).toMatch(/no memory$/);
 });
 
 it('names the files that went nowhere for want of texts, once, and no longer when they are submitted again', () => {

@@ -162,12 +162,12 @@ function finishedOf(tasks: readonly ProcessingTask[]): ProcessingTask | undefine
   return brokenOff ?? told.findLast(({ status }) => status === 'done') ?? told.at(-1);
 }
 
-/** Whether a later run had all its files. Nobody knows what was in a whole folder. */
+/** Whether a later run, or another try that never began, had all its files. Nobody knows what was in a whole folder. */
 function isTakenUp(task: ProcessingTask, finished: readonly ProcessingTask[]): boolean {
   const keys = [...pathKeysOf(task)];
   const hasAll = (later: ProcessingTask) => {
     const own = pathKeysOf(later);
-    return !waitingEndText(later) && keys.every((key) => own.has(key));
+    return (!waitingEndText(later) || !!waitingEndText(task)) && keys.every((key) => own.has(key));
   };
   return task.files.length > 0 && finished.slice(finished.indexOf(task) + 1).some(hasAll);
 }

@@ -31,6 +31,11 @@ export function isTerminal(status: StepStatus): boolean {
   return status === 'done' || status === 'stopped' || status === 'error';
 }
 
+/** Whether a step has yet to begin. */
+export function isWaiting({ status }: Pick<JobStep, 'status'>): boolean {
+  return status === 'queued' || status === 'pending';
+}
+
 /** Whether a step or task keeps all others of its type from starting. */
 export function holdsType(status: StepStatus): boolean {
   return status === 'running' || status === 'stopping';

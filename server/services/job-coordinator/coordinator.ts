@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { isTerminal, type Job, type JobStep, type StepProgress } from '../../../common/jobs/jobs';
+import { isTerminal, isWaiting, type Job, type JobStep, type StepProgress } from '../../../common/jobs/jobs';
 import type { ScheduleKey } from '../../../common/jobs/schedule';
 import { submitFileKey } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
@@ -157,8 +157,6 @@ export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
   stopSteps(shortened.filter(({ files }) => files.length === 0));
   tick();
 }
-
-const isWaiting = ({ status }: StepHead) => status === 'queued' || status === 'pending';
 
 /** Its run has only to come to its end. */
 function hasArrived({ type, files }: JobStep, { folder }: Job): boolean {

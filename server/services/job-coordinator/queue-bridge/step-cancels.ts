@@ -1,4 +1,4 @@
-import type { JobStep, TaskType } from '../../../../common/jobs/jobs';
+import { isWaiting, type JobStep, type TaskType } from '../../../../common/jobs/jobs';
 import type { ProcessingQueueTask } from '../../../../common/jobs/queue';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { removeTask } from '../../status-controller/queue/processing-queue';
@@ -41,10 +41,6 @@ export function cancelAgencyQueuedSteps(type: TaskType): number {
   debugLog('jobs', `cancelAgencyQueuedSteps: ${steps.length} ${type} step(s) cancelled`);
   tick();
   return steps.length;
-}
-
-function isWaiting({ status }: JobStep): boolean {
-  return status === 'queued' || status === 'pending';
 }
 
 function cancel(step: JobStep, reason: string): void {

@@ -53,6 +53,8 @@ test.each([
   [403, '{"error":"Content violates usage guidelines. API key ID: 1f0e, Model: m"}', undefined],
   [403, '{"error":{"type":"permission_error","message":"Your API key may not use this"}}', { kind: 'key' }],
   [403, '{"error":{"message":"Flagged by moderation","metadata":{"input":"the key to"}}}', undefined],
+  [403, '{"error":{"code":403,"message":"Flagged for violence. No credits were charged."}}', undefined],
+  [403, '{"error":{"code":403,"message":"Insufficient credits"}}', { kind: 'key' }],
   [403, '<html>key</html>', undefined],
   [400, '{"error":"Your key"}', undefined],
 ])('%i %s', async (status, body, expected) => {

@@ -29,7 +29,8 @@ export function isInvalidKey(status: number, body: string): boolean {
 
 /** Some endpoints answer 403 for one picture that they will not look at, and may name the key that asked. */
 function speaksOfAccount(body: string): boolean {
-  return /\bkeys?\b(?! ID\b)|api_key|authenticat|credential|credits|subscription/i.test(wordsOf(body));
+  const signs = /\bkeys?\b(?! ID\b)|api_key|authenticat|credential|credits(?! were charged)|subscription/i;
+  return signs.test(wordsOf(body));
 }
 
 /** Only what the endpoint says itself: the rest may repeat the request. */

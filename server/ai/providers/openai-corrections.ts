@@ -4,6 +4,7 @@ import { isRecord, parseJson } from '../../../common/json';
 
 export type BodyExtras = Record<string, unknown>;
 
+/** By the name of the parameter, with the value where another one may be taken. */
 const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
   // Never dropped: some endpoints have a small cap of their own, and thinking counts inside it. At OpenAI only models
   // that think refuse it, and a photo needs none of that: it is slow, costs money and may use up the whole cap.
@@ -11,7 +12,8 @@ const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
     'max_tokens',
     ({ max_tokens, ...rest }) => ({ ...rest, max_completion_tokens: max_tokens, reasoning_effort: 'none' }),
   ],
-  // Some models cannot do without.
+  // Some models cannot do without, and some know no such wish.
+  ['reasoning_effort=none', (extras) => ({ ...extras, reasoning_effort: 'low' })],
   ['reasoning_effort', ({ reasoning_effort: _, ...rest }) => rest],
   // Such an endpoint takes only its own default, and does not say which that is.
   ['temperature', ({ temperature: _, ...rest }) => rest],
@@ -31,20 +33,24 @@ export function refusalIn(body: string): Record<string, unknown> | undefined {
 }
 
 /**
- * Which of the parameters sent is refused. Some endpoints name it only in their words, which differ: there it is
- * looked for by its name, and only if something can be done about it.
+ * Which of the parameters sent is refused, as the corrections call it. Some endpoints name it only in their words,
+ * which differ: there it is looked for by its name, and only if something can be done about it.
  */
 export function refusedParam(body: string, extras: BodyExtras): string | undefined {
-  const error = refusalIn(body)?.error;
+  const answer = refusalIn(body);
+  // Mistral has no such member: its words stand in the answer itself.
+  const error = answer?.error ?? answer;
   if (!isRecord(error)) return undefined;
-  if (typeof error.param === 'string' && error.param) return error.param;
   const words = String(error.message).split(/\W+/);
-  return [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name));
+  const named = typeof error.param === 'string' && error.param;
+  const param = named || [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name));
+  const withValue = param && `${param}=${extras[param]}`;
+  return withValue && CORRECTIONS.has(withValue) ? withValue : param;
 }
 
 /** Nothing when there is no correction for the parameter, or it would change nothing. */
 export function correctBodyExtras(extras: BodyExtras, param: string): BodyExtras | undefined {
-  return param in extras ? CORRECTIONS.get(param)?.(extras) : undefined;
+  return param.split('=')[0]! in extras ? CORRECTIONS.get(param)?.(extras) : undefined;
 }
 
 export function applyLearnedCorrections(extras: BodyExtras, apiUrl: string, model: string): BodyExtras {
@@ -61,6 +67,6 @@ export function rememberCorrections(apiUrl: string, model: string, params: reado
   if (learned.size > MAX_LEARNED_ENTRIES) learned.delete(learned.keys().next().value!);
 }
 
-function keyOf(apiUrl: string, model: string): string {
+export function keyOf(apiUrl: string, model: string): string {
   return `${baseUrl(apiUrl)}\0${model}`;
 }

@@ -28,6 +28,8 @@ interface ChatWireOptions {
   /** For all attempts together. */
   timeoutMs: number;
   bodyExtras: BodyExtras;
+  /** Sent as well, and never corrected: what becomes of a refused one is for the caller to say. */
+  wish?: BodyExtras;
   /** What a failure calls the key. */
   keySettingLabel: string;
   /** False where it only matters that the request was accepted. */
@@ -49,8 +51,9 @@ export async function performOpenAiChat(
   const corrected: string[] = [];
   let extras = applyLearnedCorrections(wire.bodyExtras, apiUrl, model);
   for (let attempt = 1; ; attempt++) {
+    const sent = { ...extras, ...wire.wish };
     const { ok, status, text, retryAfter } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
-      body: { ...request, ...extras },
+      body: { ...request, ...sent },
       apiKey,
       budget,
       signal: options.signal,
@@ -59,7 +62,7 @@ export async function performOpenAiChat(
     if (ok) {
       // Only now: a guess that did not help must not spoil the later calls.
       rememberCorrections(apiUrl, model, corrected);
-      return readCompletion(text, config, wire, extras);
+      return readCompletion(text, config, wire, sent);
     }
     const param = status === 400 ? refusedParam(text, extras) : undefined;
     const next = param && correctBodyExtras(extras, param);
@@ -83,7 +86,7 @@ function readCompletion(
   rawBody: string,
   { apiUrl, apiKey, model }: ProviderConfig,
   { requireContent = true }: ChatWireOptions,
-  extras: BodyExtras,
+  sent: BodyExtras,
 ): string {
   const unusable = (what: string) =>
     new AiRecognitionError(
@@ -108,7 +111,7 @@ function readCompletion(
   const said = saidIn(choice?.message?.content);
   const content = said === undefined ? undefined : answerText(said, isCutOff);
   if (!requireContent) return content ?? '';
-  if (!content?.trim() && isCutOff) throw outputLimit(model, extras);
+  if (!content?.trim() && isCutOff) throw new OutputLimitError(model, sent);
   const refusal = textOf(choice?.message?.refusal);
   const end = textOf(choice?.finish_reason);
   if (content === undefined || (!content.trim() && (refusal || /filter/i.test(end)))) {
@@ -132,14 +135,19 @@ function saidIn(content: unknown): string | undefined {
 }
 
 /** Names neither address nor body: words in those could be taken for the sign of an endpoint that is down. */
-function outputLimit(model: string, extras: BodyExtras): AiRecognitionError {
-  const cap = extras.max_completion_tokens ?? extras.max_tokens;
-  const size = typeof cap === 'number' ? ` (${cap} tokens)` : '';
-  return new AiRecognitionError(
-    `${model} used its whole output allowance${size} before writing any answer. Choose a model that answers more directly.`,
-    undefined,
-    'output-limit',
-  );
+export class OutputLimitError extends AiRecognitionError {
+  constructor(
+    model: string,
+    readonly sent: BodyExtras,
+  ) {
+    const cap = sent.max_completion_tokens ?? sent.max_tokens;
+    const size = typeof cap === 'number' ? ` (${cap} tokens)` : '';
+    super(
+      `${model} used its whole output allowance${size} before writing any answer. Choose a model that answers more directly.`,
+      undefined,
+      'output-limit',
+    );
+  }
 }
 
 function sendFailure(apiUrl: string, error: unknown): Error {

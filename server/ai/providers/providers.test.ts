@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  type ModelFault,
   type ModelRequest,
   type ModelServer,
   startModelServer,
@@ -126,9 +127,10 @@ test('refused parameters are corrected, and remembered for that endpoint and mod
   await ask('openai');
   await ask('openai', { apiUrl: `${server.apiUrl}/` });
   await ask('openai', { model: 'other' });
-  expect(extras().slice(0, 6)).toEqual([
+  expect(extras().slice(0, 7)).toEqual([
     { max_tokens: 4096, temperature: 0.3 },
     { max_completion_tokens: 4096, reasoning_effort: 'none', temperature: 0.3 },
+    { max_completion_tokens: 4096, reasoning_effort: 'low', temperature: 0.3 },
     { max_completion_tokens: 4096, temperature: 0.3 },
     { max_completion_tokens: 4096 },
     { max_completion_tokens: 4096 },
@@ -145,6 +147,13 @@ test('a refusal that names its parameter only in words is understood, unless it 
     'temperature' in body ? refusal(null, '`temperature` is deprecated for this model.') : undefined;
   expect(await ask('openai', { model: 'other' })).toBe('A boat');
   expect(extras()).toEqual([{ max_tokens: 4096, temperature: 0.3 }, { max_tokens: 4096 }]);
+
+  // Mistral says it beside `error`.
+  server.state.fault = ({ body }) =>
+    'temperature' in body
+      ? { status: 400, body: { object: 'error', message: 'No temperature here', param: null } }
+      : undefined;
+  expect(await ask('openai')).toBe('A boat');
 
   server.requests.length = 0;
   for (const [param, message] of [
@@ -204,9 +213,7 @@ test.each([
     'server-5xx',
     'OpenAI API error 502: {"error":{"code":502',
   ],
-  ['openai', 200, cutOff, 'output-limit', 'm used its whole output allowance (4096 tokens) before'],
   ['llamacpp', 200, cutOff, 'output-limit', 'allowance before'],
-  ['openai', 200, cutThought, 'output-limit', 'allowance (4096 tokens) before'],
   [
     'openai',
     400,
@@ -227,6 +234,61 @@ test.each([
   server.state.fault = () => ({ status, body });
   expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
   expect(server.requests).toHaveLength(1);
+});
+
+const usedUp = ['output-limit', expect.stringContaining('whole output allowance (4096 tokens) before')];
+const mustThink = { status: 400, body: { error: { message: 'Reasoning cannot be disabled.' } } };
+const unknown = refuse('reasoning_effort');
+
+/** Thinks until its allowance ends. What it answers to each wish to think less, if not a text: */
+function startThinker(answers: Record<string, ModelFault> = {}): void {
+  const faults: Record<string, ModelFault> = { never: { status: 200, body: cutOff }, ...answers };
+  server.state.fault = ({ body }) => faults[body.reasoning_effort ?? 'never'];
+}
+
+/** How each request wished the model to think. */
+const wishes = () => extras().map(({ reasoning_effort = 'never' }) => reasoning_effort);
+
+test.each<[string, Record<string, ModelFault>, unknown, string[], string[]]>([
+  ['goes without', {}, 'A boat', ['none'], ['none']],
+  ['must think', { none: mustThink }, 'A boat', ['none', 'low'], ['low']],
+  ['knows no such wish', { none: unknown, low: unknown }, usedUp, ['none', 'low'], ['never', 'none', 'low']],
+  ['does not listen', { none: { status: 200, body: cutThought } }, usedUp, ['none'], ['none']],
+])(
+  'a cloud model that has thought until its allowance ended is asked once more, to think less: it %s',
+  async (_, answers, outcome, again, later) => {
+    startThinker(answers);
+    const describe = () => ask('openai').catch((error) => failureOf(Promise.reject(error)));
+    expect(await describe()).toEqual(outcome);
+    expect(wishes()).toEqual(['never', ...again]);
+    expect(await describe()).toEqual(outcome);
+    expect(wishes()).toEqual(['never', ...again, ...later]);
+  },
+);
+
+test('of several photos that fail so at once, each is asked for again', async () => {
+  startThinker({ none: mustThink });
+  expect(await Promise.all([ask('openai'), ask('openai')])).toEqual(['A boat', 'A boat']);
+  expect(wishes().sort()).toEqual(['low', 'low', 'never', 'never', 'none', 'none']);
+});
+
+test('nor is it paid for its thoughts again after a wait or a stop, until a photo is refused', async () => {
+  startThinker({ none: { status: 429 } });
+  const failure = await ask('openai').catch((error: Error) => error);
+  expect(accountRefusalOf(failure)).toMatchObject({ kind: 'pace' });
+  const stop = new AbortController();
+  server.state.fault = () => {
+    stop.abort();
+    return 'hang';
+  };
+  await expect(ask('openai', {}, stop)).rejects.toMatchObject({ name: 'AbortError' });
+  startThinker();
+  expect(await ask('openai')).toBe('A boat');
+  startThinker({ none: { status: 403, body: 'Flagged' }, low: { status: 200, body: cutOff } });
+  await expect(ask('openai')).rejects.toThrow('OpenAI API error 403: Flagged');
+  startThinker();
+  expect(await ask('openai')).toBe('A boat');
+  expect(wishes()).toEqual(['never', 'none', 'none', 'none', 'none', 'never', 'none']);
 });
 
 const read = { 'tokenizer.ggml.model': 'gpt2' };

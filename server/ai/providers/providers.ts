@@ -4,6 +4,7 @@ import { answerText } from './answer-text';
 import { askAgainAfterCrash } from './llamacpp-crash';
 import { cannotConnect, ModelHttpError, postToModel, startBudget } from './model-request';
 import { performOpenAiChat } from './openai-wire';
+import { askToThinkLess } from './thoughts';
 
 export const OPENAI_TEMPERATURE = 0.3;
 export const CLOUD_KEY_LABEL = 'AI API key setting';
@@ -38,7 +39,9 @@ export const openAiProvider: AiProvider = {
   chat(config, messages, options) {
     const bodyExtras = { max_tokens: CLOUD_MAX_TOKENS, temperature: OPENAI_TEMPERATURE };
     const wire = { timeoutMs: CLOUD_TIMEOUT_MS, bodyExtras, keySettingLabel: CLOUD_KEY_LABEL };
-    return performOpenAiChat(config, messages, wire, options);
+    return askToThinkLess(config.apiUrl, config.model, (wish) =>
+      performOpenAiChat(config, messages, { ...wire, wish }, options),
+    );
   },
 };
 

@@ -80,7 +80,7 @@ export const PROVIDER_PRESETS: readonly CloudProviderPreset[] = [
     value: 'gemini',
     apiUrl: 'https://generativelanguage.googleapis.com/v1beta/openai',
     defaultModel: 'gemini-3.5-flash-lite',
-    keyPlaceholder: 'AIza...',
+    keyPlaceholder: 'AQ....',
     modelDocsUrl: 'https://ai.google.dev/gemini-api/docs/models',
   },
   {
@@ -111,7 +111,7 @@ export const PROVIDER_PRESETS: readonly CloudProviderPreset[] = [
     label: 'Mistral',
     value: 'mistral',
     apiUrl: 'https://api.mistral.ai/v1',
-    defaultModel: 'mistral-large-4',
+    defaultModel: 'mistral-small-2603',
     keyPlaceholder: '...',
     modelDocsUrl: 'https://docs.mistral.ai/getting-started/models/',
   },

@@ -139,13 +139,13 @@ test('wrong requests are refused in plain words', async () => {
 test('batches left by earlier versions are listed and removed', async () => {
   const insert = getDb().prepare(
     `INSERT INTO ms_submission_queue (batch_id, folder, original_name, sanitized_name, title, keywords, category, created_at)
-     VALUES (?, '/p', 'a.jpg', 'a.jpg', '', '["sea"]', '', ?)`,
+     VALUES (?, '/p', 'a.jpg', 'a.jpg', '', ?, '', ?)`,
   );
-  insert.run('older', '2020');
-  insert.run('newer', '2021');
+  insert.run('older', 'sea', '2020');
+  insert.run('newer', '["sea"]', '2021');
   expect(await ask('queue')).toMatchObject([
     200,
-    { total: 2, rows: [{ batch_id: 'newer', keywords: ['sea'] }, {}] },
+    { total: 2, rows: [{ batch_id: 'newer', keywords: ['sea'] }, { keywords: [] }] },
   ]);
   expect(await tell('queue/delete-batch', { batchIds: ['older', 'none'] })).toEqual([200, { deleted: 1 }]);
   expect(await tell('queue/clear')).toEqual([200, { deleted: 1 }]);

@@ -3,7 +3,7 @@ import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useGridEditLock } from '../../lib/view/grid-edit-lock';
 
-/** Stands above the files and says why a click selects nothing now. */
+/** Stands above the files and says why a click on another one asks first. */
 export function SelectionLockBanner(): ReactElement | null {
   const { t } = useTranslation('workspace');
   const { locked } = useGridEditLock();

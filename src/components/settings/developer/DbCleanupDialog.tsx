@@ -1,9 +1,11 @@
+import { useQueryClient } from '@tanstack/react-query';
 import { Trash2 } from 'lucide-react';
 import { type ReactElement, type ReactNode, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { OrphanPurgeResult, OrphanScanResult } from '../../../../common/library/operation-results';
 import { describeServerError } from '../../../lib/client/api';
 import { purgeOrphans, scanForOrphans } from '../../../lib/files/orphans';
+import { submissionRecordsQuery } from '../../../lib/jobs/submission-records';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { Dialog, DialogBody, DialogFooter } from '../../ui/dialog';
@@ -22,6 +24,7 @@ import {
 /** Finds the records of files that are gone, and deletes those that the user chooses. Scans when it opens. */
 export function DbCleanupDialog({ onClose }: { onClose: () => void }): ReactElement {
   const { t } = useTranslation();
+  const queryClient = useQueryClient();
   const [scan, setScan] = useState<OrphanScanResult>();
   const [selection, setSelection] = useState(NOTHING_SELECTED);
   const [isPurging, setPurging] = useState(false);
@@ -48,6 +51,7 @@ export function DbCleanupDialog({ onClose }: { onClose: () => void }): ReactElem
       setPurged(await purgeOrphans(body));
       setScan(withoutSelected(found, selection));
       setSelection(NOTHING_SELECTED);
+      void queryClient.invalidateQueries({ queryKey: submissionRecordsQuery.queryKey });
     } catch (reason) {
       setError(describeServerError(reason, t));
     }

@@ -18,6 +18,7 @@ import { Switch } from '../../ui/choices';
 import { DbCleanupDialog } from './DbCleanupDialog';
 import { DebugTagPicker } from './DebugTagPicker';
 import { DebugLogViewer, ErrorLogViewer } from './LogViewers';
+import { SubmissionRecords } from './SubmissionRecords';
 
 export function DeveloperSettingsSection(section: SectionProps): ReactElement {
   const { t } = useTranslation('settings');
@@ -66,6 +67,7 @@ export function DeveloperSettingsSection(section: SectionProps): ReactElement {
         {t('developer.dbCleanup')}
       </Button>
       {isCleaning && <DbCleanupDialog onClose={() => setCleaning(false)} />}
+      <SubmissionRecords />
     </>
   );
 }

@@ -5,7 +5,7 @@ import type { SortField } from '../../../lib/view/grid-view-state';
 import type { ListView } from '../lists/file-lists';
 import { gridGeometry } from '../lists/grid-rows';
 import { nextSortSeed } from '../lists/sort';
-import { guarded, unlessEditing } from '../state/questions';
+import { guarded } from '../state/questions';
 import { type SearchTextName, screen, setterOf, useScreen } from '../state/screen-state';
 import {
   clearSelection,
@@ -41,7 +41,7 @@ export const setSortField = guarded((sortField: SortField, sortDirection?: ListV
 );
 const selectAll = guarded(selectAllFiles);
 const deselectAll = guarded(deselect);
-const clickBesideFiles = unlessEditing(clearSelection);
+const clickBesideFiles = guarded(clearSelection);
 const setThumbSize = setterOf('thumbSize');
 const setLockedCount = (count: number) => screen.set({ gridLockedCount: Math.max(1, count) });
 

@@ -96,15 +96,6 @@ export function guarded<Values extends unknown[]>(
   return (...values) => confirmExitEdit(() => action(...values));
 }
 
-/** The same action, but ignored while several files are edited: a banner above them says why. */
-export function unlessEditing<Values extends unknown[]>(
-  action: (...values: Values) => void,
-): (...values: Values) => void {
-  return (...values) => {
-    if (!isGridEditLocked()) action(...values);
-  };
-}
-
 function exitEditWording(
   unsaved: number,
   { description, dirtyTitle, dirtyConfirm }: ExitEditOptions,

@@ -1,8 +1,9 @@
 import { renderHook } from '@testing-library/react';
 import { beforeEach, describe, expect, it, test } from 'vitest';
-import { unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
+import { isGridEditLocked, unlockGridEdits, useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { followFiles, showFiles } from './follow-folder';
+import { answerQuestion } from './questions';
 import { screen, startState } from './screen-state';
 import {
   clickFile,
@@ -11,6 +12,7 @@ import {
   getTargetFiles,
   lassoFiles,
   selectAllFiles,
+  selectRange,
   showNeighbourPicture,
   steppedFile,
 } from './selection';
@@ -23,6 +25,7 @@ const ctrl = { ...plain, ctrlKey: true };
 const shift = { ...plain, shiftKey: true };
 
 beforeEach(() => {
+  unlockGridEdits();
   screen.set({ ...startState(), shownFiles: files });
 });
 
@@ -60,6 +63,7 @@ describe('when another file has taken the name of a selected one', () => {
     ],
     ['is the new file after a lasso', () => lassoFiles(new Set([b.path, c.path]), false), [12, 13]],
     ['is the new file when all are selected', selectAllFiles, [11, 12, 13, 14, 15]],
+    ['stays the file that was chosen at either end of a range', selectRange, [2, 3]],
   ])('%s', (_, act, expected) => {
     showFiles(numbered);
     lassoFiles(new Set([b.path, c.path]), false);
@@ -148,14 +152,21 @@ it('files that are gone are neither selected nor active', () => {
   expect([selectedNames(), activeName()]).toEqual(['cde', undefined]);
 });
 
-it('files that are edited together stay selected whatever happens to the list', () => {
+it.each([
+  ['click', () => clickFile(b, plain)],
+  ['lasso', () => lassoFiles(new Set([b.path]), false)],
+])('files that are edited together stay selected until the user agrees to what a %s asks', (_, act) => {
   clickFile(a, plain);
   lockEdits();
   showFiles([b]);
   selectAllFiles();
-  clickFile(b, plain);
-  expect([selectedNames(), activeName(), screen.get().question]).toEqual(['a', 'a.jpg', null]);
-  unlockGridEdits();
+  act();
+  expect([selectedNames(), activeName()]).toEqual(['a', 'a.jpg']);
+  answerQuestion(false);
+  expect([selectedNames(), activeName(), isGridEditLocked()]).toEqual(['a', 'a.jpg', true]);
+  act();
+  answerQuestion(true);
+  expect([selectedNames(), activeName(), isGridEditLocked()]).toEqual(['b', 'b.jpg', false]);
 });
 
 it('the active file is the newest record of it, and none once it is gone', () => {

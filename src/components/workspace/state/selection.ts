@@ -6,7 +6,7 @@ import { SourceUnavailableError } from '../../../lib/files/sources';
 import { isGridEditLocked } from '../../../lib/view/grid-edit-lock';
 import type { GridFile, SelectModifiers } from '../lists/grid-file';
 import { tabShowsGrid } from './panel-tabs';
-import { unlessEditing } from './questions';
+import { guarded } from './questions';
 import { type Place, type ScreenState, screen, useScreen } from './screen-state';
 
 type Selection = ReadonlySet<string>;
@@ -144,7 +144,7 @@ export function isOnlyOneReplaced(path: string): boolean {
   return shownFiles?.find((file) => file.path === path)?.number !== chosen;
 }
 
-export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifiers) => {
+export const clickFile = guarded((file: GridFile, modifiers: SelectModifiers) => {
   if (!modifiers.shiftKey && isOnlyOneReplaced(file.path)) return selectAnew([file.path]);
   const state = screen.get();
   const next = selectionAfterClick(state, state.shownFiles ?? NO_FILES, file, modifiers);
@@ -153,7 +153,7 @@ export const clickFile = unlessEditing((file: GridFile, modifiers: SelectModifie
   else selectAnew(next.selection);
 });
 
-export const lassoFiles = unlessEditing((paths: Set<string>, additive: boolean) => {
+export const lassoFiles = guarded((paths: Set<string>, additive: boolean) => {
   const { selection, shownFiles } = screen.get();
   if (additive) select(new Set([...selection, ...paths]));
   else selectAnew(paths);
@@ -173,7 +173,8 @@ export function selectRange(): void {
   const selected = getSelectedFiles();
   const [first, last] = [selected[0], selected.at(-1)];
   if (!first || !last) return;
-  select(new Set(shown.slice(shown.indexOf(first), shown.indexOf(last) + 1).map(({ path }) => path)));
+  const paths = shown.map(({ path }) => path);
+  select(new Set(paths.slice(paths.indexOf(first.path), paths.indexOf(last.path) + 1)));
 }
 
 /** What was selected when the file picker took the page away waits for a listing that has it. */

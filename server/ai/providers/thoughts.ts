@@ -31,6 +31,9 @@ export async function askToThinkLess(
         effort = 'none';
       } else if (!effort || !(error instanceof ModelHttpError) || accountRefusalOf(error)) {
         throw error;
+      } else if (error.status >= 500 && error !== failure) {
+        // The endpoint has failed, not the photo, which comes again. Only if it fails then, the wish may be why.
+        throw error;
       } else if (effort === 'none' && VALUE_REFUSED.includes(error.status)) {
         effort = 'low';
       } else {

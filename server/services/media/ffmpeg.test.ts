@@ -89,6 +89,22 @@ it('probes what a video is', async () => {
   expect([await probeVideoInfo(broken), await hasAudioTrack(broken)]).toEqual([{}, false]);
 });
 
+it('decodes only what cameras and editing programs write', async () => {
+  for (const codec of ['magicyuv', 'jpeg2000']) {
+    const odd = join(folder, `${codec}.mov`);
+    await spawnPromise(FFMPEG_BIN, ['-i', clip, '-an', '-frames:v', '1', '-c:v', codec, odd]);
+    const frame = extractFrame(odd, join(folder, 'odd.jpg'), -1);
+    await expect(frame).rejects.toThrow(`(${codec}) not on whitelist`);
+    expect(await probeVideoInfo(odd), codec).toEqual({});
+  }
+  // Some drones write their position so. One track that may not be decoded, and ffprobe tells nothing of the clip.
+  const positions = join(folder, 'positions.srt');
+  writeFileSync(positions, '1\n00:00:00,000 --> 00:00:01,000\nGPS (8.54, 47.37)\n');
+  const flight = join(folder, 'flight.mp4');
+  await spawnPromise(FFMPEG_BIN, ['-i', clip, '-i', positions, '-c', 'copy', '-c:s', 'mov_text', flight]);
+  expect(await probeVideoInfo(flight)).toMatchObject({ width: 320, height: 180 });
+});
+
 describe('frames', () => {
   // It would keep files open, which Windows then refuses to delete.
   sharp.cache(false);

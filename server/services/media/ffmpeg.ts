@@ -39,11 +39,29 @@ export async function checkFfmpegAvailable(): Promise<boolean> {
 const CONTAINERS = 'mov,avi,matroska,asf';
 
 /**
+ * What cameras, phones, drones and editing programs write: pictures, sound and subtitles, for ffprobe tells nothing of a
+ * clip with a track that it may not decode. Some are only known to a newer FFmpeg. MagicYUV and JPEG 2000 must stay out:
+ * in the FFmpeg that ships with Corvalo, a video made for it can overrun their decoders.
+ */
+const DECODERS = [
+  'h264 hevc vvc av1 libdav1d libaom-av1 apv prores prores_raw dnxhd cfhd mjpeg mjpegb mpeg4 mpeg2video mpeg1video',
+  'vp8 vp9 wmv1 wmv2 wmv3 vc1 msmpeg4 msmpeg4v1 msmpeg4v2 h263 flv dvvideo aic svq1 svq3 cinepak theora qtrle png',
+  'rawvideo v210 v410 r210 r10k ffv1 huffyuv ffvhuff utvideo lagarith hap hqx hq_hqa cllc sp5x',
+  'aac aac_latm ac3 eac3 dca truehd alac flac amrnb amrwb mp1 mp1float mp2 mp2float mp3 mp3float opus libopus vorbis',
+  'libvorbis wmav1 wmav2 wmapro wmalossless wmavoice adpcm_ima_qt adpcm_ima_wav adpcm_ms g726 gsm gsm_ms qdm2 qcelp',
+  'mace3 mace6 wavpack dvaudio pcm_u8 pcm_s8 pcm_alaw pcm_mulaw pcm_s16le pcm_s16be pcm_s24le pcm_s24be pcm_s32le',
+  'pcm_s32be pcm_f32le pcm_f32be pcm_f64le pcm_f64be pcm_bluray pcm_dvd',
+  'mov_text cc_dec srt subrip ass ssa text webvtt dvdsub dvbsub pgssub',
+]
+  .join()
+  .replaceAll(' ', ',');
+
+/**
  * The arguments that name a video to either program. Its path must not pass for an option or an address, nor its
  * content for a playlist, which would make them read other files.
  */
 export function videoInput(videoPath: string): string[] {
-  return ['-format_whitelist', CONTAINERS, '-i', resolvePath(videoPath)];
+  return ['-format_whitelist', CONTAINERS, '-codec_whitelist', DECODERS, '-i', resolvePath(videoPath)];
 }
 
 /** Runs a program that looks at a video, and gives what it printed. */

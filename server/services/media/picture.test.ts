@@ -48,12 +48,16 @@ it('shows a BMP, and fails for what is none', async () => {
   await expect(render(path)).rejects.toThrow();
 });
 
-it('does not draw: a few shapes can keep a computer busy for hours', async () => {
-  const path = join(folder, 'drawing.jpg');
-  writeFileSync(
-    path,
-    '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"><rect width="30"/></svg>',
-  );
+it.each<[string, () => Promise<Buffer> | string]>([
+  [
+    'a drawing: a few shapes can keep a computer busy for hours',
+    () => '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40"><rect width="30"/></svg>',
+  ],
+  ['an AVIF: a few kilobytes can fill the memory', () => drawing().avif({ effort: 0 }).toBuffer()],
+  ['a GIF, for the same reason', () => drawing().gif().toBuffer()],
+])('does not open %s', async (_, content) => {
+  const path = join(folder, 'other.jpg');
+  writeFileSync(path, await content());
   await expect(render(path)).rejects.toThrow('unsupported image format');
 });
 

@@ -11,6 +11,7 @@ import { closeDatabase, getDb } from '../../storage/database';
 import { patchMetadata } from '../metadata-edits';
 import { getCachedMetadataAny, getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile, readMetadata, readMetadataGroup } from './embedded-import';
+import { readEmbeddedTags } from './embedded-tags';
 
 const exiftool = new ExifTool();
 let home: string;
@@ -135,6 +136,25 @@ describe('what a file says', () => {
     const image = sharp({ create: { width: 64, height: 48, channels: 3, background: '#246' } });
     await (ext === 'webp' ? image.webp(options) : image).toFile(path);
     expect(await parseMetadataFromFile(path)).toEqual({ ...emptyMetadata(), width: 64, height: 48 });
+  });
+
+  it('comes from ExifTool where its XMP is megabytes: our own reader would hold everybody up', async () => {
+    const path = await picture('composite.jpg');
+    const tags: Record<string, string | string[]> = {
+      'XMP-photoshop:DocumentAncestors': Array.from({ length: 20 }, (_, at) => `${at}`.padEnd(100_000, '-')),
+      'XMP-dc:Subject': ['sea', 'día'],
+      'XMP-photoshop:DateCreated': '2020:01:02',
+      'IPTC:ObjectName': 'München',
+    };
+    // The file does not say that its IPTC is UTF-8, and ExifTool would take that for Latin letters.
+    await exiftool.write(path, tags, { writeArgs: ['-overwrite_original', '-charset', 'iptc=utf8'] });
+    expect((await readEmbeddedTags(path))?.xmp).toEqual({});
+    expect(await parseMetadataFromFile(path)).toMatchObject({
+      title: 'München',
+      keywords: ['sea', 'día'],
+      dateCreated: '2020-01-02',
+      width: 64,
+    });
   });
 
   it('is nothing for files that are damaged, of another kind or gone', async () => {

@@ -10,7 +10,7 @@ export interface EmbeddedTags {
   position: Coordinates | null;
   /** Of the picture itself, whatever its tags say. */
   size: { width?: number; height?: number };
-  /** The file holds texts in a form that this reader cannot take apart. */
+  /** The file may hold texts that this reader cannot take apart, or not quickly. */
   hasMissedTexts?: boolean;
 }
 
@@ -79,8 +79,12 @@ export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags |
   return tagsOfBlocks(await readMetadataBlocks(filePath));
 }
 
+/** More is mostly the XMP of a composite, which lists all that was ever pasted into it. Each megabyte takes long here. */
+const MOST_BYTES_WITH_XMP = 512 * 1024;
+
 export async function tagsOfBlocks(blocks: Buffer | null): Promise<EmbeddedTags | null> {
-  const tags = await load(blocks, TAGS);
+  const leavesOutXmp = blocks !== null && blocks.length > MOST_BYTES_WITH_XMP;
+  const tags = await load(blocks, leavesOutXmp ? { ...TAGS, xmp: [] } : TAGS);
   if (!blocks || !tags) return null;
   const found = {
     exif: mapTags(tags.exif, exifValue),
@@ -89,7 +93,7 @@ export async function tagsOfBlocks(blocks: Buffer | null): Promise<EmbeddedTags 
     position: positionOf(tags),
     size: sizeOf(tags),
   };
-  return { ...found, hasMissedTexts: missesTexts(blocks.toString('latin1'), found) };
+  return { ...found, hasMissedTexts: leavesOutXmp || missesTexts(blocks.toString('latin1'), found) };
 }
 
 const XMP_TEXT = /<(?:dc|photoshop):(title|description|subject|creator|rights|Headline|Country)[\s>]/g;

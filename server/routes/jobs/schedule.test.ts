@@ -68,13 +68,13 @@ it('takes rows from their creation over a contested claim to their end', async (
 });
 
 it.each([
-  ['all are cleared', { cleared: [a, b] }, true],
-  ['they are cleared one by one', { before: [a], cleared: [b] }, true],
-  ['one has been sent by then', { cleared: [a, b], sent: ['/w/a.jpg'] }, true],
-  ['all have been sent by then', { cleared: [a, b], sent: ['/w/a.jpg', '/w/b.jpg'] }, false],
-  ['one was scheduled anew meanwhile', { cleared: [a, b], anew: ['/w/a.jpg'] }, true],
-  ['one is left', { cleared: [a] }, false],
-  ['it also sends another', { cleared: [a, b], others: ['c.jpg'] }, false],
+  ['all are cleared', { cleared: [a, b] }, true, 0],
+  ['they are cleared one by one', { before: [a], cleared: [b] }, true, 0],
+  ['one has been sent by then', { cleared: [a, b], sent: ['/w/a.jpg'] }, true, 0],
+  ['all have been sent by then', { cleared: [a, b], sent: ['/w/a.jpg', '/w/b.jpg'] }, false, 0],
+  ['one was scheduled anew meanwhile', { cleared: [a, b], anew: ['/w/a.jpg'] }, true, 0],
+  ['one is left', { cleared: [a] }, false, 1],
+  ['it also sends another', { cleared: [a, b], others: ['c.jpg'] }, false, 2],
 ])(
   'a run ends when all that it was to send is cleared, but not for a part, nor once it has sent all: %s',
   async (_, {
@@ -83,14 +83,24 @@ it.each([
     sent = [],
     anew = [],
     others = [],
-  }: { before?: object[]; cleared: object[]; sent?: string[]; anew?: string[]; others?: string[] }, ends) => {
+  }: {
+    before?: object[];
+    cleared: object[];
+    sent?: string[];
+    anew?: string[];
+    others?: string[];
+  }, ends, stillSent) => {
     const job = { intent: 'submit-only', agency: 'adobe', folder: '/w' } as const;
     for (const { filePath } of [a, b]) addScheduleRow(filePath);
     createJob({ ...job, files: ['a.jpg', 'b.jpg', ...others], scheduleKeys: [a, b] });
     for (const path of sent)
       getDb().prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`).run(path);
     await ask('POST', '/api/schedule', { filePaths: anew, agency: 'adobe', scheduledAt: '2037-03-07 09:00' });
-    for (const keys of [before, cleared]) await ask('DELETE', '/api/schedule', { keys });
+    await ask('DELETE', '/api/schedule', { keys: before });
+    expect(await ask('DELETE', '/api/schedule', { keys: cleared })).toEqual([
+      200,
+      { success: true, stillSent },
+    ]);
     expect(runs.active.get('adobe')?.askedToStop).toBe(ends);
   },
 );
@@ -111,7 +121,7 @@ it('a run that somebody has started by hand goes on when a schedule of its files
   createJob({ ...job, files: ['a.jpg'] });
   addScheduleRow('/w/a.jpg');
   createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
-  await ask('DELETE', '/api/schedule', { keys: [a] });
+  expect(await ask('DELETE', '/api/schedule', { keys: [a] })).toMatchObject([200, { stillSent: 1 }]);
   expect(runs.active.get('adobe')?.askedToStop).toBe(false);
 });
 

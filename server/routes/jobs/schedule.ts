@@ -8,7 +8,7 @@ import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugLog } from '../../lib/logger/debug-log';
 import { systemTimeZone } from '../../lib/time-zone';
 import { jsonInTurns } from '../../lib/turns/in-turns';
-import { leaveOutUnscheduled, stopSubmissionsOf } from '../../services/job-coordinator';
+import { countStillSent, leaveOutUnscheduled, stopSubmissionsOf } from '../../services/job-coordinator';
 import { submittedAmong } from '../../services/schedule/already-submitted';
 import {
   createBulk,
@@ -93,7 +93,7 @@ scheduleRoutes.delete('/api/schedule', (ctx) => {
   // First, for a run that is stopped may end at once, and the next job begin.
   leaveOutUnscheduled(keys);
   stopSubmissionsOf(cleared);
-  ctx.body = { success: true };
+  ctx.body = { success: true, stillSent: countStillSent(keys) };
 });
 
 function claim(keys: ScheduleKey[]): ScheduleKey[] {

@@ -16,6 +16,7 @@ import { isSuspended, wiring } from './setup';
 import {
   deleteJob,
   getActiveJobs,
+  getHoldingSteps,
   getJob,
   getJobOfStep,
   getStepHead,
@@ -139,11 +140,11 @@ export function stopSubmissionsOf(jobIds: readonly string[]): void {
 
 /** For files whose schedules were cleared or have a new time. What has not begun yet goes without them. */
 export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
-  const gone = new Set(keys.map(({ filePath, agency }) => `${agency} ${normalizePath(filePath)}`));
+  const isGone = namedBy(keys);
   const jobs = getActiveJobs().filter(({ options }) => options.isScheduled);
   const shortened = jobs.flatMap(({ id, folder }) =>
     getStepsForJob(id).flatMap((step) => {
-      const files = step.files.filter((file) => !gone.has(`${step.type} ${submitFileKey(folder, file)}`));
+      const files = step.files.filter((file) => !isGone(step, folder, file));
       return isWaiting(step) && files.length < step.files.length ? { ...step, files } : [];
     }),
   );
@@ -156,6 +157,25 @@ export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
   for (const step of left) shortenTaskOfStep(step);
   stopSteps(shortened.filter(({ files }) => files.length === 0));
   tick();
+}
+
+/** How many of these files are still to be sent by runs that go on. To be asked when those that shall end were stopped. */
+export function countStillSent(keys: readonly ScheduleKey[]): number {
+  const isNamed = namedBy(keys);
+  const running = getHoldingSteps().filter(({ status }) => status === 'running');
+  const counts = running.map((step) => {
+    const { folder } = getJob(step.jobId)!;
+    const files = step.files.filter((file) => isNamed(step, folder, file));
+    const paths = files.map((file) => resolve(folder, file));
+    return paths.length - submittedAmong(step.type, paths).length;
+  });
+  return counts.reduce((sum, count) => sum + count, 0);
+}
+
+function namedBy(keys: readonly ScheduleKey[]) {
+  const named = new Set(keys.map(({ filePath, agency }) => `${agency} ${normalizePath(filePath)}`));
+  return ({ type }: JobStep, folder: string, file: string) =>
+    named.has(`${type} ${submitFileKey(folder, file)}`);
 }
 
 /** Its run has only to come to its end. */

@@ -5,6 +5,7 @@
 
 export { settleLostTexts } from './ai-dependents';
 export {
+  countStillSent,
   leaveOutUnscheduled,
   onStepCompleted,
   onStepError,

@@ -18,7 +18,11 @@ import {
 } from '../../services/job-coordinator';
 import { followAtOnce } from '../../services/library/watch/file-changes';
 import { submittedAmong } from '../../services/schedule/already-submitted';
-import { onTaskFinished, setRunId } from '../../services/status-controller/queue/processing-queue';
+import {
+  forgetErrorsOf,
+  onTaskFinished,
+  setRunId,
+} from '../../services/status-controller/queue/processing-queue';
 import { followingMoves, placeNow } from '../../services/storage/moved-files';
 import { getSetting, isAgencyEnabled } from '../../services/storage/settings';
 import { FLOW_IN_FLIGHT_ERROR, isProfileLockHeld } from '../browser/profile-lock';
@@ -231,6 +235,10 @@ function finish(agency: TrackedAgency, run: SubmitRun, failure: string | undefin
     tellSlotIsFree();
     return;
   }
+  // This one may have found in review what an earlier one had sent before it broke off.
+  tell(agency, 'look at earlier runs', () =>
+    forgetErrorsOf(agency, (paths) => submittedAmong(agency, paths).length === paths.length),
+  );
   tell(agency, 'report to the queue', () =>
     onTaskFinished(agency, stopped ? undefined : failure, stepId, { stopped }),
   );

@@ -37,8 +37,9 @@ export async function postSchedule(request: ScheduleRequest): Promise<void> {
   await ask('POST', request);
 }
 
-export async function deleteSchedules(keys: Keys, numbers?: FileNumbers): Promise<void> {
-  await ask('DELETE', { keys, numbers });
+/** Gives how many of the files are still sent, as their run had begun. */
+export async function deleteSchedules(keys: Keys, numbers?: FileNumbers): Promise<number> {
+  return (await ask<{ stillSent?: number }>('DELETE', { keys, numbers })).stillSent ?? 0;
 }
 
 /** Resolves to the keys that the server really wrote. */

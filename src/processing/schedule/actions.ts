@@ -58,12 +58,17 @@ export async function reschedule(keys: Keys, time: ScheduleTime): Promise<{ move
   return { moved, ok: movedKeys !== null };
 }
 
-/** `chosen` are the numbers of the files, where it was they that somebody chose. */
-export async function clearSchedules(keys: Keys, chosen?: FileNumbers): Promise<void> {
+/**
+ * `chosen` are the numbers of the files, where it was they that somebody chose. False when some are sent all the same,
+ * which the user is told here.
+ */
+export async function clearSchedules(keys: Keys, chosen?: FileNumbers): Promise<boolean> {
   const paths = keys.map(({ filePath }) => filePath);
-  await deleteSchedules(keys, numbersAmong(paths, chosen));
+  const count = await deleteSchedules(keys, numbersAmong(paths, chosen));
+  if (count > 0) notify.warning(t('schedule.clearedTooLate', { count }));
   settleMissed(keys);
   await refreshSchedules();
+  return count === 0;
 }
 
 export async function snooze(keys: Keys): Promise<void> {
@@ -94,6 +99,6 @@ export async function submitNow(keys: Keys): Promise<void> {
 }
 
 /** For a button that has no words of its own for a failure. */
-export function tellIfFails(action: Promise<void>): void {
+export function tellIfFails(action: Promise<unknown>): void {
   action.catch((error) => notify.error(describeServerError(error, t)));
 }

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { TaskType } from '../../../../common/jobs/jobs';
 import { broadcastFolderChanged } from '../broadcast';
@@ -6,6 +6,7 @@ import {
   addTask,
   claimTask,
   clearFinished,
+  forgetErrorsOf,
   getTask,
   listTasks,
   markFileCompleted,
@@ -124,6 +125,24 @@ test('a card that names what was left behind stays until it was read, and work b
     expect(listTasks()).toHaveLength(count);
     updateTaskStatus(id, 'done');
   }
+});
+
+test('a run that broke off is no longer told once the agency has all its files', () => {
+  const folder = '/p/Österreich';
+  const ended = (files: string[], more: object = {}) =>
+    addTask({ type: 'adobe', folder, files, status: 'error', ...more }).id;
+  ended(['A.jpg', resolve(folder, 'b.jpg')]);
+  const kept = [
+    ended(['A.jpg', 'c.jpg']),
+    ended(['A.jpg'], { leftBehind: { files: ['c.jpg'] } }),
+    ended(['A.jpg'], { type: 'getty' }),
+    ended(['A.jpg'], { status: 'done' }),
+    // It stands for the whole folder.
+    ended([]),
+  ];
+  const there = ['A.jpg', 'b.jpg'].map((name) => resolve(folder, name));
+  forgetErrorsOf('adobe', (paths) => paths.every((path) => there.includes(path)));
+  expect(listTasks().map(({ id }) => id)).toEqual(kept);
 });
 
 test('a running task says what happens to a file, else the first queued one', () => {

@@ -1,3 +1,5 @@
+import { resolve } from 'node:path';
+import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { holdsType, isTerminal, type TaskType } from '../../../../common/jobs/jobs';
 import type { ProcessingQueueTask, QueueTaskStatus } from '../../../../common/jobs/queue';
 import { submitFileKey } from '../../../../common/jobs/submit-file-key';
@@ -182,6 +184,18 @@ export function markFileCompleted(type: TaskType, file: string): void {
   if (!record) return;
   record.completedFiles.add(submitFileKey(record.task.folder, file));
   announceChange(record.task.folder);
+}
+
+/** Removes the runs that broke off, once the agency has all their files. Nobody knows what was in a whole folder. */
+export function forgetErrorsOf(agency: TrackedAgency, hasAll: (paths: string[]) => boolean): void {
+  for (const record of allRecords()) {
+    const { type, status, folder, files, leftBehind } = record.task;
+    if (type !== agency || status !== 'error' || leftBehind || files.length === 0) continue;
+    // The system's own spelling, which the keys of a record are not.
+    if (!hasAll(files.map((file) => resolve(folder, file)))) continue;
+    drop(record);
+    announceChange(folder);
+  }
 }
 
 /** Removes all tasks that are over, and tells how many. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { jsonAnswerOf } from '../portal/requests';
 import { classifyDataCatalogResponse } from './data-catalog-api';
 import { classifyShutterstockMediaStatus } from './media-status';
+import { publishedItemsOf } from './published-page';
 
 test.each([
   [{}, 'ok', 'ok', 'approved'],
@@ -34,4 +35,17 @@ test.each([
 ])('HTTP %i from a catalog that has served a page is %s', (status, kind) => {
   const answer = { status, redirected: false, finalUrl: '', text: '' };
   expect(classifyDataCatalogResponse(answer, 'photo', 2, true).kind).toBe(kind);
+});
+
+test.each([
+  [404, 3, undefined],
+  [404, 1, 'HTTP 404'],
+  [403, 3, 'HTTP 403'],
+  [429, 3, 'HTTP 429'],
+  [500, 3, 'HTTP 500'],
+])('HTTP %i for page %i of the portfolio: %s', (status, number, failure) => {
+  const answer = { url: '', status, redirected: false, finalUrl: '', headers: {}, text: '' };
+  const read = () => publishedItemsOf(answer, 'photo', number, number === 1);
+  if (failure) expect(read).toThrow(failure);
+  else expect(read()).toEqual([]);
 });

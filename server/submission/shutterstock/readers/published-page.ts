@@ -28,6 +28,8 @@ export function publishedItemsOf(
 ): PublishedItem[] {
   const { status, text: html } = answer;
   if (isSignedOutAnswer(answer)) throw new LoginRequiredError('SS');
+  // The page behind the last one, which was full.
+  if (status === 404 && !needsData) return [];
   if (status >= 400) {
     throw new Error(`Shutterstock portfolio ${mediaType} page ${number} failed with HTTP ${status}.`);
   }

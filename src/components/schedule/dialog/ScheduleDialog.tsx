@@ -147,7 +147,7 @@ function ClearExistingSchedules({ keys, numbers }: ChosenFiles & { keys: readonl
   const clear = async () => {
     setStep('clearing');
     await clearSchedules(keys, numbers).then(
-      () => notify.success(say('cleared')),
+      (areKept) => areKept && notify.success(say('cleared')),
       (error) => notify.error(leftFileIn(error) ? describeServerError(error, t) : say('failed')),
     );
     setStep('summary');

@@ -97,10 +97,15 @@ async function findPayout(
   view: StatementView,
   published: readonly Month[],
 ): Promise<[Month, Statement] | undefined> {
-  for (const month of published) await view.glance(month);
+  const seemPaid = new Set<Month>();
+  for (const month of published) if (await view.glance(month)) seemPaid.add(month);
+  const others = published.filter((month) => !seemPaid.has(month));
+  // Beside a month without a payout, the first one that is chosen shows as a change.
+  for (const month of others.slice(-1)) await view.glance(month);
   await view.rest();
   if (!view.hasSeenPayout()) return undefined;
-  for (const month of published) {
+  // Who was paid long ago would wait for all the months since.
+  for (const month of [...seemPaid, ...others]) {
     const statement = await view.choose(month);
     if (statement && statement.amount > 0) return [month, statement];
   }
@@ -160,11 +165,12 @@ async function watchStatement(page: Page, figuresIn: FiguresIn) {
     isBehind = false;
   }
 
-  async function glance({ value }: Month): Promise<void> {
+  /** Whether there was a payout, which may be that of an earlier choice. */
+  async function glance({ value }: Month): Promise<boolean> {
     await page.select(STATEMENT_LIST, value);
     await sleep(UPDATE_MS);
     isBehind = true;
-    await read();
+    return (await read()).amount > 0;
   }
 
   return {

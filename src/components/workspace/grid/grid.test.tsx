@@ -210,12 +210,12 @@ test.each([
   expect(dataTransfer.setData).toHaveBeenCalledWith('application/x-media-files', JSON.stringify(dragged));
 });
 
-test('a lasso starts beside the tiles only, and its click is not one on the surface', () => {
+test('a lasso starts beside the tiles only, its click is not one on the surface, and a scroll by finger is none', () => {
   renderGrid();
-  const drag = (from: Element) => {
+  const drag = (from: Element, end = fireEvent.pointerUp) => {
     fireEvent.pointerDown(from, { clientX: 900, clientY: 300 });
     fireEvent.pointerMove(window, { buttons: 1, clientX: 300, clientY: 100 });
-    fireEvent.pointerUp(window);
+    end(window);
     fireEvent.click(screen.getByRole('grid'));
   };
   drag(screen.getByRole('row'));
@@ -225,6 +225,7 @@ test('a lasso starts beside the tiles only, and its click is not one on the surf
   );
   expect(handlers.onDeselectAll).not.toHaveBeenCalled();
   drag(screen.getByText('a.jpg'));
+  drag(screen.getByRole('row'), fireEvent.pointerCancel);
   expect(handlers.onLassoSelect).toHaveBeenCalledOnce();
 });
 

@@ -1,14 +1,17 @@
 /** Follows the pointer over the whole window until its button goes up. Returns what ends the drag early. */
-export function followDrag(onMove: (event: PointerEvent) => void, onEnd: () => void): () => void {
+export function followDrag(
+  onMove: (event: PointerEvent) => void,
+  onEnd: (event: PointerEvent) => void,
+): () => void {
   const listeners = new AbortController();
   const stop = () => listeners.abort();
-  const end = () => {
+  const end = (event: PointerEvent) => {
     stop();
-    onEnd();
+    onEnd(event);
   };
   const move = (event: PointerEvent) => {
     // The button can go up where nobody tells us: outside the window, or under a system menu.
-    if (event.buttons === 0) end();
+    if (event.buttons === 0) end(event);
     else onMove(event);
   };
   window.addEventListener('pointermove', move, listeners);

@@ -41,9 +41,10 @@ export function useMarqueeSelection(
       setArea(drawn);
     };
     stop.current?.();
-    stop.current = followDrag(follow, () => {
+    stop.current = followDrag(follow, ({ type }) => {
       setArea(null);
-      if (!drawn) return;
+      // The browser cancels what it takes for a scroll, as it does with a finger.
+      if (!drawn || type === 'pointercancel') return;
       swallowClickOfDrag();
       latestOnSelect.current(drawn, additive);
     });

@@ -46,7 +46,8 @@ const CONTAINERS = 'mov,avi,matroska,asf';
 const DECODERS = [
   'h264 hevc vvc av1 libdav1d libaom-av1 apv prores prores_raw dnxhd cfhd mjpeg mjpegb mpeg4 mpeg2video mpeg1video',
   'vp8 vp9 wmv1 wmv2 wmv3 vc1 msmpeg4 msmpeg4v1 msmpeg4v2 h263 flv dvvideo aic svq1 svq3 cinepak theora qtrle png',
-  'rawvideo v210 v410 r210 r10k ffv1 huffyuv ffvhuff utvideo lagarith hap hqx hq_hqa cllc sp5x',
+  'rawvideo bmp v210 v308 v408 v410 r210 r10k yuv4 ayuv y41p avrp ffv1 huffyuv ffvhuff utvideo lagarith hap hqx hq_hqa',
+  'cllc sp5x',
   'aac aac_latm ac3 eac3 dca truehd alac flac amrnb amrwb mp1 mp1float mp2 mp2float mp3 mp3float opus libopus vorbis',
   'libvorbis wmav1 wmav2 wmapro wmalossless wmavoice adpcm_ima_qt adpcm_ima_wav adpcm_ms g726 gsm gsm_ms qdm2 qcelp',
   'mace3 mace6 wavpack dvaudio pcm_u8 pcm_s8 pcm_alaw pcm_mulaw pcm_s16le pcm_s16be pcm_s24le pcm_s24be pcm_s32le',

@@ -143,6 +143,7 @@ describe('what a file says', () => {
     const tags: Record<string, string | string[]> = {
       'XMP-photoshop:DocumentAncestors': Array.from({ length: 20 }, (_, at) => `${at}`.padEnd(100_000, '-')),
       'XMP-dc:Subject': ['sea', 'día'],
+      'XMP-dc:Description-de': 'Am Meer',
       'XMP-photoshop:DateCreated': '2020:01:02',
       'IPTC:ObjectName': 'München',
     };
@@ -151,6 +152,7 @@ describe('what a file says', () => {
     expect((await readEmbeddedTags(path))?.xmp).toEqual({});
     expect(await parseMetadataFromFile(path)).toMatchObject({
       title: 'München',
+      description: 'Am Meer',
       keywords: ['sea', 'día'],
       dateCreated: '2020-01-02',
       width: 64,

@@ -17,6 +17,8 @@ const READ_ARGS = [
   // Else a title of digits would come as a number, without its zeros at the end.
   ...['-api', 'StructFormat=JSONQ'],
   ...Object.values(TAG_NAMES).flatMap((names) => Object.values(names).map((name) => `-${name}`)),
+  // Some programs write these in a named language alone.
+  ...['Title', 'Description', 'Rights'].map((name) => `-XMP-dc:${name}-*`),
   ...[SIZE, `${LATITUDE}#`, `${LONGITUDE}#`, ERROR, WARNING].map((name) => `-${name}`),
 ];
 
@@ -55,7 +57,8 @@ function pick(found: RawTags, names: Record<string, string>): TagGroup {
   const group: TagGroup = {};
   for (const [name, tag] of Object.entries(names)) {
     // The answer names only the family of a group.
-    const value = found[tag.replace(/^XMP-\w+/, 'XMP')];
+    const key = tag.replace(/^XMP-\w+/, 'XMP');
+    const value = found[key] ?? found[Object.keys(found).find((other) => other.startsWith(`${key}-`)) ?? key];
     if (value !== undefined) group[name] = Array.isArray(value) ? value.map(toText) : toText(value);
   }
   return group;

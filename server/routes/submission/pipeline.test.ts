@@ -18,6 +18,7 @@ import { saveMetadataCache } from '../../services/metadata/metadata-index';
 import { getHistoryByAgency } from '../../services/schedule/submission-history';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { commitBatch } from '../../services/status-controller';
+import { addTask, listTasks } from '../../services/status-controller/queue/processing-queue';
 import { closeDatabase } from '../../services/storage/database';
 import { heldFiles, placeNow } from '../../services/storage/moved-files';
 import { setSetting } from '../../services/storage/settings';
@@ -119,6 +120,16 @@ it.each([
   await reports(expected);
   const rows = getHistoryByAgency('adobe').map(({ error, failed_files }) => [error, failed_files]);
   expect(rows).toEqual(failure && !stop ? [[failure, JSON.stringify([resolve('/w/a.jpg')])]] : []);
+});
+
+it('forgets an earlier run that broke off, when this one found its files in review', async () => {
+  addTask({ type: 'adobe', folder: '/w', files: ['a.jpg'], status: 'error' });
+  startPipelineDirect('step', 'adobe', '/w', ['a.jpg'], {});
+  const run = await started();
+  commitBatch({ agency: 'adobe', filePaths: [resolve('/w/a.jpg')], status: 'submitted', fileIdEntries: [] });
+  run.end();
+  await reports(['queue', 'step completed']);
+  expect(listTasks()).toEqual([]);
 });
 
 it('names what a run had yet to begin after its first rows', async () => {

@@ -130,7 +130,7 @@ async function probeEligible(videoPath: string): Promise<FixProbe> {
 async function retime(
   videoPath: string,
   output: string,
-  { codec = '', codecTag, exactFps = 0, isUneven, hasReorderedFrames, rotation }: FixProbe,
+  { codec = '', codecTag, isUneven, hasReorderedFrames, rotation }: FixProbe,
   track: Track,
   target: number,
   dateArgs: readonly string[],
@@ -139,9 +139,9 @@ async function retime(
     // The bare stream below has no times. Without them frames would be shown in the order of storage, and also those
     // that were trimmed away. So their own times are stretched, which does not make them even.
     if (isUneven) throw new Error('The frames of this video are unevenly spaced, and cannot be evened out');
-    const stretch = exactFps / target;
+    const stretch = 1 / target / frameTimeOf(track);
     await spawnLong(FFMPEG_BIN, [
-      ...['-y', '-itsscale', String(stretch), ...videoInput(videoPath), ...COPY_TRACK],
+      ...['-y', ...track.startArgs, '-itsscale', String(stretch), ...videoInput(videoPath), ...COPY_TRACK],
       ...[...keepFacts(0, output, track), ...dateArgs, '-r', String(target), output],
     ]);
     return track.duration * stretch;
@@ -164,6 +164,17 @@ async function retime(
     await rm(bareStream, { force: true }).catch(() => {});
     return track.frames / target;
   });
+}
+
+/**
+ * Seconds from one frame to the next. ffprobe rounds the rate. Phones leave out a frame now and then, and the gap says
+ * nothing of the others.
+ */
+function frameTimeOf({ times }: Track): number {
+  const steps = times.slice(1).map((time, index) => time - times[index]!);
+  const mean = (values: Float64Array) => values.reduce((sum, value) => sum + value, 0) / values.length;
+  const average = mean(steps);
+  return mean(steps.filter((step) => step <= 1.5 * average));
 }
 
 /** Some containers keep the old rate whatever one does. Such a file must not take the place of the video. */

@@ -8,7 +8,6 @@ export interface FixProbe {
   ok: boolean;
   /** To two decimals. */
   fps?: number;
-  exactFps?: number;
   /** The frames are not all shown for the same time; the rate is their average. */
   isUneven?: boolean;
   codec?: string;
@@ -56,7 +55,6 @@ export async function probeForFix(videoPath: string, withDuration = false): Prom
     return {
       ok: true,
       fps: parseFraction(rate),
-      exactFps: parseExactRate(rate),
       isUneven,
       codec: video?.codec_name,
       codecTag: video?.codec_tag_string,

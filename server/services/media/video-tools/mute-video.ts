@@ -39,7 +39,7 @@ export async function muteVideo(
     options,
     async (output, dateArgs, track) => {
       await spawnLong(FFMPEG_BIN, [
-        ...['-y', ...videoInput(videoPath), ...COPY_TRACK],
+        ...['-y', ...track.startArgs, ...videoInput(videoPath), ...COPY_TRACK],
         ...[...keepFacts(0, output, track), ...dateArgs, output],
       ]);
       return track.duration;

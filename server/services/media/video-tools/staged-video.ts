@@ -11,7 +11,7 @@ import {
   realPlace,
   replaceOriginalFile,
 } from '../replace-original';
-import { assertSameTrack, readTrack, type Track } from './track';
+import { assertSameTrack, endAfter, readTrack, type Track } from './track';
 
 /** What the library does around a new video. It stands above this room, so the caller hands these in. */
 export interface LibrarySteps {
@@ -39,13 +39,16 @@ type WriteVideo = (output: string, dateArgs: string[], original: Track) => Promi
 /** The track that the probes read, and no other. Left to choose, FFmpeg takes the one with the largest frames. */
 export const COPY_TRACK = ['-map', '0:v:0', '-c:v', 'copy', '-an'];
 
+/** MOV is the same container. */
+const isMp4 = (videoPath: string) => /\.(mp4|mov)$/i.test(videoPath);
+
 /**
  * Carries position, camera and local date over from the input of this number, and what only its container may say of
  * the picture: players of ProRes know its colours from there.
  */
 export function keepFacts(input: number, output: string, { colourArgs, shapeArgs }: Track): string[] {
   const facts = ['-map_metadata', String(input), ...shapeArgs];
-  if (!/\.(mp4|mov)$/i.test(output)) return facts;
+  if (!isMp4(output)) return facts;
   if (colourArgs.length === 0) return [...facts, '-movflags', 'use_metadata_tags'];
   return [...facts, ...colourArgs, '-movflags', 'use_metadata_tags+write_colr'];
 }
@@ -86,7 +89,12 @@ export async function writeStagedVideo(
     await writeFile(output, '');
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
-    assertSameTrack(await readTrack(output), { frames: track.frames, duration });
+    let result = await readTrack(output);
+    if (isMp4(output) && track.hasHiddenFrames && result.frames > track.frames) {
+      await endAfter(output, result.times[track.frames]!);
+      result = await readTrack(output);
+    }
+    assertSameTrack(result, { ...track, duration });
     // Without a date of its own, the time of the file is all that tells when the video was taken.
     if (!(await library.resolveStampShootDate(output))) {
       await utimes(output, original.atime, original.mtimeMs / 1000 + NOTICED_S).catch(() => {});

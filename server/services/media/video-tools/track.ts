@@ -1,3 +1,4 @@
+import { type FileHandle, open } from 'node:fs/promises';
 import { FFPROBE_BIN, spawnLong, videoInput } from '../ffmpeg';
 
 /** What a player shows of a video's first track. */
@@ -5,8 +6,14 @@ export interface Track {
   frames: number;
   /** Seconds. */
   duration: number;
+  /** When each frame is shown, in seconds and in that order. */
+  times: Float64Array;
   /** A cut without encoding leaves frames in the file, and tells players to pass them over. */
   hasHiddenFrames: boolean;
+  /** The bytes of each frame that is shown, in the order of storage. */
+  sizes: string[];
+  /** The FFmpeg arguments before it as an input that keep those hidden, also where sound begins before the picture. */
+  startArgs: string[];
   /** The FFmpeg arguments that say how its colours are meant. */
   colourArgs: string[];
   /** And those for the shape of its pixels, which need not be squares. */
@@ -26,30 +33,49 @@ type Look = Partial<
   Record<keyof typeof COLOUR_OPTIONS | 'sample_aspect_ratio' | 'display_aspect_ratio', string>
 >;
 
+interface Packet {
+  pts_time?: string;
+  dts_time?: string;
+  size: string;
+  flags: string;
+}
+
 /** Goes through the whole file, without decoding: the numbers in its head count hidden frames too. */
 export async function readTrack(videoPath: string): Promise<Track> {
   const answer = await spawnLong(FFPROBE_BIN, [
-    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,flags'],
+    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,size,flags'],
     ...['-show_entries', `stream=sample_aspect_ratio,display_aspect_ratio,${Object.keys(COLOUR_OPTIONS)}`],
     ...['-of', 'json=compact=1', ...videoInput(videoPath)],
   ]);
   const { packets = [], streams: [look = {}] = [] } = JSON.parse(answer) as {
-    packets?: { pts_time?: string; dts_time?: string; flags: string }[];
+    packets?: Packet[];
     streams?: Look[];
   };
   const shown = packets.filter(({ flags }) => !flags.includes('D'));
-  const times = Float64Array.from(shown, (packet) => Number(packet.pts_time ?? packet.dts_time))
-    .filter(Number.isFinite)
-    .sort();
+  const times = timesOf(shown);
+  const [first = 0, last = 0] = [times[0], times.at(-1)];
+  const hiddenTimes = timesOf(packets.filter(({ flags }) => flags.includes('D')));
+  if (hiddenTimes.some((time) => time >= first && time <= last)) {
+    throw new Error('This video is put together from several parts. Export it as a new one first');
+  }
   // The last frame is shown for about as long as the others.
-  const duration = times.length > 1 ? ((times.at(-1)! - times[0]!) * times.length) / (times.length - 1) : 0;
+  const duration = times.length > 1 ? ((last - first) * times.length) / (times.length - 1) : 0;
   return {
     frames: shown.length,
     duration,
-    hasHiddenFrames: shown.length < packets.length,
+    times,
+    hasHiddenFrames: hiddenTimes.length > 0,
+    sizes: shown.map(({ size }) => size),
+    startArgs: hiddenTimes.length > 0 ? ['-copyts', '-itsoffset', String(-first)] : [],
     colourArgs: colourArgsOf(look),
     shapeArgs: shapeArgsOf(look),
   };
+}
+
+function timesOf(packets: Packet[]): Float64Array {
+  return Float64Array.from(packets, (packet) => Number(packet.pts_time ?? packet.dts_time))
+    .filter(Number.isFinite)
+    .sort();
 }
 
 function colourArgsOf(look: Look): string[] {
@@ -67,12 +93,52 @@ function shapeArgsOf({
   return isKnown && pixel !== '1:1' ? ['-aspect', picture] : [];
 }
 
+/**
+ * Has players stop a new MP4 or MOV before the frame at this time. FFmpeg cannot say that, and copies on to the next
+ * keyframe.
+ */
+export async function endAfter(videoPath: string, seconds: number): Promise<void> {
+  const file = await open(videoPath, 'r+');
+  try {
+    await shorten(file, Math.floor(seconds * 1000), 0, (await file.stat()).size);
+  } finally {
+    await file.close();
+  }
+}
+
+/** Where boxes have a length, in their short form and (its last four bytes) in their long one. */
+const LENGTH_PLACES = new Map([
+  ['mvhd', [24, 36]],
+  ['tkhd', [28, 40]],
+  ['elst', [16, 20]],
+]);
+
+/** In all boxes of this part of the file: chapters and the time code must not go on without the picture. */
+async function shorten(file: FileHandle, length: number, from: number, to: number): Promise<void> {
+  const head = Buffer.alloc(44);
+  for (let at = from, size = 0; at < to; at += Math.max(size, 8)) {
+    await file.read(head, 0, head.length, at);
+    size = head.readUInt32BE(0);
+    if (size === 1) size = Number(head.readBigUInt64BE(8));
+    const name = head.toString('latin1', 4, 8);
+    if (['moov', 'trak', 'edts'].includes(name)) await shorten(file, length, at + 8, at + size);
+    const place = LENGTH_PLACES.get(name)?.[head[8]!];
+    if (place === undefined || head.readUInt32BE(place) <= length) continue;
+    head.writeUInt32BE(length, place);
+    await file.write(head, place, 4, at + place);
+  }
+}
+
 /** Containers round their times. */
 const DURATION_TOLERANCE_S = 0.1;
 
-export function assertSameTrack(result: Track, wanted: Pick<Track, 'frames' | 'duration'>): void {
+export function assertSameTrack(result: Track, wanted: Track): void {
   if (result.frames === 0 || result.frames !== wanted.frames) {
     throw new Error(`The new video has ${result.frames} instead of ${wanted.frames} frames`);
+  }
+  // With frames before and behind them the number alone proves nothing.
+  if (wanted.hasHiddenFrames && result.sizes.join() !== wanted.sizes.join()) {
+    throw new Error('The new video begins with another frame');
   }
   if (Math.abs(result.duration - wanted.duration) > DURATION_TOLERANCE_S) {
     throw new Error(

@@ -112,7 +112,9 @@ beforeAll(() => {
     'rotate=-90',
     join(samples, 'turned.mov'),
   );
-  record('reordered.mp4', '29.92', '-bf', '2');
+  const reordered = ['-bf', '2', '-video_track_timescale', '90000'];
+  record('reordered.mp4', '29.88', ...reordered);
+  record('gap.mp4', '29.88', ...reordered, '-vf', "select='not(eq(n,14))'", '-vsync', 'vfr');
   const hevc = ['-c:v', 'libx265', '-x265-params', 'bframes=0:log-level=none', '-tag:v', 'hvc1'];
   record('hevc.mp4', '29.92', ...hevc);
   record('phone.mkv', '29.92', '-bf', '0');
@@ -133,6 +135,29 @@ afterAll(() => {
   closeDatabase();
   rmSync(samples, { recursive: true });
 });
+
+/**
+ * A clip as phones trim it. Each part lasts so many thousandths of a second and begins with this frame, or shows nothing
+ * while the sound begins.
+ */
+function trim(name: string, bFrames: string, ...parts: [length: number, frame?: number][]): string {
+  const video = join(folder, name);
+  // Because of the delay FFmpeg writes a list of two parts.
+  ffmpeg(
+    ...['-itsoffset', '0.3', '-f', 'lavfi', '-i', 'testsrc=size=160x120:rate=2992/100:duration=2'],
+    ...['-f', 'lavfi', '-i', 'sine=duration=2', '-vsync', 'passthrough'],
+    ...['-pix_fmt', 'yuv420p', '-g', '15', '-bf', bFrames, video],
+  );
+  const film = readFileSync(video);
+  const list = film.indexOf('elst', film.lastIndexOf('moov')) + 12;
+  const start = film.readInt32BE(list + 16);
+  for (const [index, [length, frame]] of parts.entries()) {
+    film.writeInt32BE(length, list + 12 * index);
+    film.writeInt32BE(frame === undefined ? -1 : start + frame * 400, list + 12 * index + 4);
+  }
+  writeFileSync(video, film);
+  return video;
+}
 
 /** Another program keeps the file open. */
 function lockFiles() {
@@ -242,7 +267,7 @@ describe('the frame-rate fix', () => {
     ]);
   });
 
-  it.each(['phone.mp4', 'turned.mov', 'hevc.mp4', 'reordered.mp4', 'phone.mkv', 'hevc.mkv'])(
+  it.each(['phone.mp4', 'turned.mov', 'hevc.mp4', 'reordered.mp4', 'gap.mp4', 'phone.mkv', 'hevc.mkv'])(
     'shows every frame of %s at the new rate, in order and the same way up',
     async (name) => {
       const video = sample(name);
@@ -363,6 +388,31 @@ describe.each([
     expect(framesOf(video).pictures).toEqual(pictures);
   });
 
+  it.each([
+    ['late.mp4', '0', 20],
+    ['late.mov', '2', 20],
+    // It begins within a frame, and the next is a keyframe.
+    ['late.mp4', '2', 29.5],
+  ])('shows no more and no less of a trimmed %s (%s B-frames, from %d on)', async (name, bFrames, frame) => {
+    const video = trim(name, bFrames, [300], [900, frame]);
+    const { pictures } = framesOf(video);
+    expect(pictures).toHaveLength(27);
+    await change(video);
+    expect(framesOf(video).pictures).toEqual(pictures);
+    // Each player believes another of these.
+    const film = readFileSync(video);
+    for (const [box, place] of [['mvhd', 20] as const, ['tkhd', 24] as const, ['elst', 12] as const]) {
+      expect(film.readUInt32BE(film.lastIndexOf(box) + place) / 1000).toBeCloseTo(0.9, 1);
+    }
+  });
+
+  it('leaves a clip alone that is put together from several parts', async () => {
+    const video = trim('parts.mp4', '2', [500, 0], [500, 40]);
+    const before = readFileSync(video);
+    await expect(change(video)).rejects.toThrow('put together');
+    expect(readFileSync(video)).toEqual(before);
+  });
+
   it('changes the clip that a link leads to, but none that is read-only', async () => {
     const video = sample('phone.mp4');
     const link = join(folder, 'links', 'phone.mp4');
@@ -440,6 +490,15 @@ it.each([
   await expect(staged).rejects.toThrow(why);
   expect(readFileSync(video)).toEqual(readFileSync(join(samples, 'phone.mp4')));
   expect(readdirSync(folder)).toEqual(['phone.mp4']);
+});
+
+it('does not take as many other frames for those of a trimmed clip', async () => {
+  const video = trim('late.mp4', '0', [300], [900, 20]);
+  const staged = writeStagedVideo(video, 'mute', library, {}, async (output, _dateArgs, track) => {
+    ffmpeg('-copyts', '-itsoffset', `-${track.times[1]}`, '-i', video, '-map', '0:v', '-c', 'copy', output);
+    return track.duration;
+  });
+  await expect(staged).rejects.toThrow('begins with another frame');
 });
 
 it.each([

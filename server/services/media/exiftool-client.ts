@@ -1,7 +1,7 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process';
 import { createRequire } from 'node:module';
 import { availableParallelism } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import type { ExifTool } from 'exiftool-vendored';
 import { RunLostError } from '../../lib/apart/run-apart';
 import { debugError } from '../../lib/logger/debug-log';
@@ -41,7 +41,9 @@ function startClient(): ExifTool {
     useMWG: false,
     // A missing Perl is a failed start like any other.
     checkPerl: false,
-    ...(process.platform === 'win32' ? { processFactory: spawnHidden } : { exiftoolEnv: withOurModules() }),
+    ...(process.platform === 'win32'
+      ? { processFactory: spawnHidden }
+      : { exiftoolEnv: withOurModules(), exiftoolArgs: argsWith(ourSettings()) }),
   });
   const { batchCluster } = exifTool;
   const { processFactory } = batchCluster.options;
@@ -140,14 +142,19 @@ export function buildExifToolSpawnOptions(): SpawnOptions {
 }
 
 async function spawnHidden() {
-  const { DefaultExiftoolArgs, exiftoolPath } = load();
-  const [launcher, options] = [await exiftoolPath(), buildExifToolSpawnOptions()];
+  const launcher = await load().exiftoolPath();
   const cwd = join(dirname(launcher), 'exiftool_files');
+  const options = { ...buildExifToolSpawnOptions(), cwd };
   // Neither the launcher nor Perl can read a path of their own with letters that Windows has in another code page.
+  const args = argsWith(relative(cwd, ourSettings()));
   return /^[ -~]*$/.test(launcher)
-    ? spawnConsole(launcher, DefaultExiftoolArgs, options)
-    : spawnConsole(join(cwd, 'perl.exe'), ['-Ilib', 'exiftool.pl', ...DefaultExiftoolArgs], {
-        ...options,
-        cwd,
-      });
+    ? spawnConsole(launcher, args, options)
+    : spawnConsole(join(cwd, 'perl.exe'), ['-Ilib', 'exiftool.pl', ...args], options);
+}
+
+const ourSettings = () => programFile('server/scripts/RunNoTexts.pm');
+
+/** The settings have to come before all other arguments. ExifTool does not start when it cannot read them. */
+function argsWith(settings: string): string[] {
+  return ['-config', settings, ...load().DefaultExiftoolArgs];
 }

@@ -24,6 +24,7 @@ import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { closeDatabase } from '../../storage/database';
+import { readEmbeddedDateTags } from '../dates/video-dates';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
 import { emptyMetadata, parseMetadataFromFile } from './embedded-import';
 import { writeMetadata as writeWithLock } from './exiftool-writer';
@@ -133,6 +134,21 @@ describe('a write', () => {
     await writeMetadata(path, metadata({ title: 'x' }));
     const tags = await tagsOf(path);
     expect([tags['IPTC:Keywords'], tags['XMP:Subject']]).toEqual([undefined, undefined]);
+  });
+
+  it('and the reading of dates run no JSON text of the file as a program', async () => {
+    // An ExifTool that would run them ends at these.
+    const photo = await picture('json.jpg', {
+      'EXIF:XiaomiSettings': '{"adjustmentsSettingsStatisticsLightMap":{"a":{"b":1}}}',
+      'EXIF:CreateDate': '2024:05:01 18:30:05',
+    });
+    const video = join(folder, 'json.mp4');
+    const position = 'LIGOGPSINFO {"status":"A","Longitude":1,"Latitude":{"a":{"b":1}';
+    writeFileSync(video, `\0\0\0\x08free\0\0\0${String.fromCharCode(8 + position.length)}udta${position}`);
+    expect(await readEmbeddedDateTags(photo)).toEqual({ tags: ['2024-05-01T18:30:05'], isWhole: true });
+    expect(await readEmbeddedDateTags(video)).toEqual({ tags: [], isWhole: true });
+    await writeMetadata(photo, metadata({ title: 'Title' }));
+    expect((await tagsOf(photo))['XMP:Title']).toBe('Title');
   });
 
   it('follows earlier ones of the same file, also when they fail', async () => {
@@ -391,6 +407,18 @@ it('ends only after the writes that wait, and starts again when asked', async ()
 
   await shutdownExifTool({ forGood: true });
   await expect(writeMetadata(path, metadata({ title: 'late' }))).rejects.toThrow('ending');
+  await shutdownExifTool();
+});
+
+it("reads the user's own settings of ExifTool", async () => {
+  const path = await picture('settings.jpg');
+  const tag = `Mine => { Require => 'FileName', ValueConv => '"mine: $val"' }`;
+  const settings = `%Image::ExifTool::UserDefined = ('Image::ExifTool::Composite' => { ${tag} });`;
+  writeFileSync(join(folder, '.ExifTool_config'), `${settings} 1;`);
+  await shutdownExifTool();
+  vi.stubEnv('EXIFTOOL_HOME', folder);
+  expect(await tagsOf(path)).toMatchObject({ 'Composite:Mine': 'mine: settings.jpg' });
+  vi.unstubAllEnvs();
   await shutdownExifTool();
 });
 

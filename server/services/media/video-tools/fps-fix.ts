@@ -80,12 +80,10 @@ export async function fixVideoFps(
       'fpsfix',
       library,
       options,
-      async (output, dateArgs, track) => {
-        const duration = await ffmpegSlots.run(videoPath, () =>
-          retime(videoPath, output, probe, track, target, dateArgs),
-        );
+      (output, dateArgs, track) =>
+        ffmpegSlots.run(videoPath, () => retime(videoPath, output, probe, track, target, dateArgs)),
+      async (output) => {
         newFacts = await probeResult(output, target);
-        return duration;
       },
     );
     const refreshed = refreshDbMetadata(finalPath, newFacts);

@@ -58,8 +58,8 @@ const NOTICED_S = 2;
 
 /**
  * Makes a changed copy of a video, in its place or in the folder `stagingName` beside it, and gives the path where the
- * copy is in the end. The video itself is not touched before the copy is complete and has all its frames; after a failure
- * nothing is left of the copy.
+ * copy is in the end. The video itself is not touched before the copy is complete, has all its frames and passes `check`;
+ * after a failure nothing is left of the copy.
  */
 export async function writeStagedVideo(
   videoPath: string,
@@ -67,6 +67,7 @@ export async function writeStagedVideo(
   library: LibrarySteps,
   { replaceOriginal = false }: ReplaceOption,
   write: WriteVideo,
+  check?: (output: string) => Promise<void>,
 ): Promise<string> {
   // A link stays a link, and the video it leads to is replaced. Any other path stays as the watcher knows it.
   const isLinkReplaced = replaceOriginal && (await lstat(videoPath)).isSymbolicLink();
@@ -95,6 +96,7 @@ export async function writeStagedVideo(
       result = await readTrack(output);
     }
     assertSameTrack(result, { ...track, duration });
+    await check?.(output);
     // Without a date of its own, the time of the file is all that tells when the video was taken.
     if (!(await library.resolveStampShootDate(output))) {
       await utimes(output, original.atime, original.mtimeMs / 1000 + NOTICED_S).catch(() => {});

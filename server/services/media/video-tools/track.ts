@@ -10,8 +10,8 @@ export interface Track {
   times: Float64Array;
   /** A cut without encoding leaves frames in the file, and tells players to pass them over. */
   hasHiddenFrames: boolean;
-  /** The bytes of each frame that is shown, in the order of storage. */
-  sizes: string[];
+  /** One for each frame that is shown, in the order of storage. Uncompressed frames all have the same size. */
+  checksums: string[];
   /** The FFmpeg arguments before it as an input that keep those hidden, also where sound begins before the picture. */
   startArgs: string[];
   /** The FFmpeg arguments that say how its colours are meant. */
@@ -36,14 +36,16 @@ type Look = Partial<
 interface Packet {
   pts_time?: string;
   dts_time?: string;
-  size: string;
   flags: string;
+  data_hash: string;
 }
 
 /** Goes through the whole file, without decoding: the numbers in its head count hidden frames too. */
 export async function readTrack(videoPath: string): Promise<Track> {
   const answer = await spawnLong(FFPROBE_BIN, [
-    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,size,flags'],
+    ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,flags,data_hash'],
+    // The fastest: a second for 10 GB.
+    ...['-show_data_hash', 'adler32'],
     ...['-show_entries', `stream=sample_aspect_ratio,display_aspect_ratio,${Object.keys(COLOUR_OPTIONS)}`],
     ...['-of', 'json=compact=1', ...videoInput(videoPath)],
   ]);
@@ -65,7 +67,7 @@ export async function readTrack(videoPath: string): Promise<Track> {
     duration,
     times,
     hasHiddenFrames: hiddenTimes.length > 0,
-    sizes: shown.map(({ size }) => size),
+    checksums: shown.map(({ data_hash }) => data_hash),
     startArgs: hiddenTimes.length > 0 ? ['-copyts', '-itsoffset', String(-first)] : [],
     colourArgs: colourArgsOf(look),
     shapeArgs: shapeArgsOf(look),
@@ -106,23 +108,23 @@ export async function endAfter(videoPath: string, seconds: number): Promise<void
   }
 }
 
-/** Where boxes have a length, in their short form and (its last four bytes) in their long one. */
+/** Where boxes have a length. Only films of weeks have it elsewhere. */
 const LENGTH_PLACES = new Map([
-  ['mvhd', [24, 36]],
-  ['tkhd', [28, 40]],
-  ['elst', [16, 20]],
+  ['mvhd', 24],
+  ['tkhd', 28],
+  ['elst', 16],
 ]);
 
 /** In all boxes of this part of the file: chapters and the time code must not go on without the picture. */
 async function shorten(file: FileHandle, length: number, from: number, to: number): Promise<void> {
-  const head = Buffer.alloc(44);
+  const head = Buffer.alloc(32);
   for (let at = from, size = 0; at < to; at += Math.max(size, 8)) {
     await file.read(head, 0, head.length, at);
     size = head.readUInt32BE(0);
     if (size === 1) size = Number(head.readBigUInt64BE(8));
     const name = head.toString('latin1', 4, 8);
     if (['moov', 'trak', 'edts'].includes(name)) await shorten(file, length, at + 8, at + size);
-    const place = LENGTH_PLACES.get(name)?.[head[8]!];
+    const place = LENGTH_PLACES.get(name);
     if (place === undefined || head.readUInt32BE(place) <= length) continue;
     head.writeUInt32BE(length, place);
     await file.write(head, place, 4, at + place);
@@ -137,7 +139,7 @@ export function assertSameTrack(result: Track, wanted: Track): void {
     throw new Error(`The new video has ${result.frames} instead of ${wanted.frames} frames`);
   }
   // With frames before and behind them the number alone proves nothing.
-  if (wanted.hasHiddenFrames && result.sizes.join() !== wanted.sizes.join()) {
+  if (wanted.hasHiddenFrames && result.checksums.join() !== wanted.checksums.join()) {
     throw new Error('The new video begins with another frame');
   }
   if (Math.abs(result.duration - wanted.duration) > DURATION_TOLERANCE_S) {

@@ -140,13 +140,13 @@ afterAll(() => {
  * A clip as phones trim it. Each part lasts so many thousandths of a second and begins with this frame, or shows nothing
  * while the sound begins.
  */
-function trim(name: string, bFrames: string, ...parts: [length: number, frame?: number][]): string {
+function trim(name: string, encoding: string[], ...parts: [length: number, frame?: number][]): string {
   const video = join(folder, name);
   // Because of the delay FFmpeg writes a list of two parts.
   ffmpeg(
     ...['-itsoffset', '0.3', '-f', 'lavfi', '-i', 'testsrc=size=160x120:rate=2992/100:duration=2'],
     ...['-f', 'lavfi', '-i', 'sine=duration=2', '-vsync', 'passthrough'],
-    ...['-pix_fmt', 'yuv420p', '-g', '15', '-bf', bFrames, video],
+    ...['-pix_fmt', 'yuv420p', '-g', '15', ...encoding, video],
   );
   const film = readFileSync(video);
   const list = film.indexOf('elst', film.lastIndexOf('moov')) + 12;
@@ -394,11 +394,17 @@ describe.each([
     // It begins within a frame, and the next is a keyframe.
     ['late.mp4', '2', 29.5],
   ])('shows no more and no less of a trimmed %s (%s B-frames, from %d on)', async (name, bFrames, frame) => {
-    const video = trim(name, bFrames, [300], [900, frame]);
+    const video = trim(name, ['-bf', bFrames], [300], [900, frame]);
     const { pictures } = framesOf(video);
     expect(pictures).toHaveLength(27);
+    getDb()
+      .prepare(
+        `INSERT INTO thumbnails (source_path, source_mtime, thumb_path, duration_secs) VALUES (?, 1, '', 0.9)`,
+      )
+      .run(video);
     await change(video);
     expect(framesOf(video).pictures).toEqual(pictures);
+    expect(batchGetVideoInfo([video]).get(video)?.duration).toBeCloseTo(0.9, 1);
     // Each player believes another of these.
     const film = readFileSync(video);
     for (const [box, place] of [['mvhd', 20] as const, ['tkhd', 24] as const, ['elst', 12] as const]) {
@@ -407,7 +413,7 @@ describe.each([
   });
 
   it('leaves a clip alone that is put together from several parts', async () => {
-    const video = trim('parts.mp4', '2', [500, 0], [500, 40]);
+    const video = trim('parts.mp4', ['-bf', '2'], [500, 0], [500, 40]);
     const before = readFileSync(video);
     await expect(change(video)).rejects.toThrow('put together');
     expect(readFileSync(video)).toEqual(before);
@@ -493,9 +499,11 @@ it.each([
 });
 
 it('does not take as many other frames for those of a trimmed clip', async () => {
-  const video = trim('late.mp4', '0', [300], [900, 20]);
+  // All of one size.
+  const video = trim('late.mov', ['-c:v', 'v210'], [300], [900, 29.5]);
   const staged = writeStagedVideo(video, 'mute', library, {}, async (output, _dateArgs, track) => {
-    ffmpeg('-copyts', '-itsoffset', `-${track.times[1]}`, '-i', video, '-map', '0:v', '-c', 'copy', output);
+    const showAll = ['-avoid_negative_ts', 'make_zero'];
+    ffmpeg(...track.startArgs, '-i', video, '-map', '0:v', '-c', 'copy', ...showAll, output);
     return track.duration;
   });
   await expect(staged).rejects.toThrow('begins with another frame');

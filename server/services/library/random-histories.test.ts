@@ -137,6 +137,8 @@ async function begin(): Promise<World> {
   const leftBehind = new Map<string, number>();
   /** Changed, or moved by another program, in the last five seconds. Nobody could know again what is both. */
   const [changed, moved] = [new Set<number>(), new Set<number>()];
+  /** Got another name in the last five seconds. Nobody could know again what has moved, too. */
+  const renamed = new Set<number>();
   /** Changed right before an end, of which nobody heard: their records do not follow them into a moved folder. */
   const unread = new Set<number>();
   /** A clip that was opened on its way may be met twice, and then only one of its records counts. */
@@ -253,12 +255,27 @@ async function begin(): Promise<World> {
       if (!isFree(from, to) || clipsIn(from).some((clip) => changed.has(pictureAt(clip)))) return;
       mkdirSync(dirname(at(to)), { recursive: true });
       renameSync(at(from), at(to));
-      for (const clip of clipsIn(from))
-        noteMove(pictureAt(clip), clip, to + clip.slice(from.length), !isClip(from));
+      for (const clip of clipsIn(from)) {
+        const picture = pictureAt(clip);
+        if (renamed.has(picture)) givenUp.add(picture);
+        noteMove(picture, clip, to + clip.slice(from.length), !isClip(from));
+      }
+    },
+    'Explorer renames': (from, to) => {
+      const picture = pictureAt(from);
+      if (!isFree(from, to) || changed.has(picture)) return;
+      renameSync(at(from), at(to));
+      // Nobody can tell which of two copies it was.
+      const copies = [...disk.keys()].filter((place) => isClip(place) && pictureAt(place) === picture);
+      if ((moved.has(picture) && !renamed.has(picture)) || copies.length > 1) givenUp.add(picture);
+      renamed.add(picture);
+      noteMove(picture, from, to, false);
     },
     'Explorer copies': (from, to) => {
       if (!isFree(from, to)) return;
-      owned.push(...clipsIn(from).map(pictureAt));
+      const pictures = clipsIn(from).map(pictureAt);
+      owned.push(...pictures);
+      for (const picture of pictures) if (renamed.has(picture)) givenUp.add(picture);
       cpSync(at(from), at(to), { recursive: true, preserveTimestamps: true });
     },
     'Editor changes': (clip) => {
@@ -322,6 +339,7 @@ async function begin(): Promise<World> {
       vacated.clear();
       changed.clear();
       moved.clear();
+      renamed.clear();
       check();
     },
     'Corvalo restarts': async () => {
@@ -341,6 +359,8 @@ async function begin(): Promise<World> {
   await submit(clips);
   await ACTIONS['Page opens']!('A/1', '');
   await ACTIONS['Page saves']!('', '');
+  // The index has known them for a while.
+  getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour')");
 
   const play = async (step: string) => {
     const [who, does, from = '', , to = ''] = step.split(' ');
@@ -396,6 +416,7 @@ function chooseStep(random: () => number, disk: ReadonlyMap<string, string>): st
     `Explorer moves ${clip} to ${roomFor(clip)}/${basename(clip)}`,
     `Explorer moves ${anyFolder} to ${folderName}`,
     `Explorer moves ${anyFolder} to ${roomFor(anyFolder, anywhere)}/${basename(anyFolder)}`,
+    `Explorer renames ${ownClip} to ${dirname(ownClip)}/${clipName}`,
     `Explorer copies ${clip} to ${roomFor(clip)}/${basename(clip)}`,
     `Explorer copies ${anyFolder} to ${folderName}`,
     `Editor changes ${ownClip}`,
@@ -421,6 +442,7 @@ test.each<[string, string[]]>([
   ['is moved just before the end', ['Explorer moves A/1 to C/1', 'Corvalo restarts']],
   ['is brought back', ['Explorer moves A/1 to Away/1', 'Seconds pass', 'Explorer moves Away/1 to C/1']],
   ['leaves its name to an import', ['Explorer moves A/1 to C/1', 'Corvalo imports 1 to A']],
+  ['is renamed, and an import gets its old name', ['Explorer renames A/1 to A/3', 'Corvalo imports 1 to A']],
   ['leaves its folder to another one', ['Explorer moves A to C', 'Corvalo renames B to A']],
   [
     'is deleted, and its folder renamed',

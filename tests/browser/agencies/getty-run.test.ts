@@ -104,7 +104,7 @@ describe('a run', () => {
       expect.stringContaining("Not submitted — headline can't be blank"),
     );
     expect(history()).toEqual([
-      ['none', 1, ['untitled.jpg', 'b.jpg']],
+      ['none', 1, ['untitled.jpg', 'c.jpg']],
       ['editorial', 0, ['news.jpg']],
     ]);
     await run(await described(['c.jpg']));

@@ -97,6 +97,8 @@ export async function bringBack(
     shot === shotAt(path) && shots.get(shot)?.every((other) => other.path === path);
 
   const follow = (other: Namesake) => {
+    // It was there under another name, and may be the next of a burst.
+    if (wasRenamed(other.path)) return undefined;
     const name = nameKey(other.path);
     const left = lost.get(name) ?? [];
     const [number = Infinity] = numbersAt([other.path]);
@@ -114,6 +116,11 @@ export async function bringBack(
     deleted.delete(number);
     markReportStale();
   });
+}
+
+function wasRenamed(path: string): boolean {
+  const sql = 'SELECT 1 FROM image_metadata WHERE file_path = ? AND first_name IS NOT NULL';
+  return prepared(sql).get(path) !== undefined;
 }
 
 /** Its rows may have stayed after all: on a full disk nothing can be deleted. */

@@ -76,6 +76,17 @@ function addClip(path: string): void {
   getDb().prepare("INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')").run(at(path));
 }
 
+/** With a time that its copies can keep. */
+function addSubmitted(name: string, seconds = 1_700_000_000.123): void {
+  addClip(name);
+  utimesSync(at(name), seconds, seconds);
+  index(at(name), name);
+}
+
+/** All that the index knows, it has known for that long. */
+const waitMinutes = (minutes: number) =>
+  getDb().exec(`UPDATE image_metadata SET cached_at = datetime('now', '-${minutes} minutes')`);
+
 function index(path: string, title = ''): void {
   saveMetadataCache(path, 1, { ...emptyMetadata(), title });
   noteFileState(path, statSync(path));
@@ -150,6 +161,12 @@ test.each<Case>([
     'Incoming>Trip Camera/2.mp4>Incoming/2.mp4',
     { 'Trip/1.mp4': 'Incoming/1.mp4', 'Incoming/2.mp4': 'Camera/2.mp4' },
   ],
+  [
+    'it is renamed, and another one gets its old name',
+    ['Trip/1.mp4', 'Trip/2.mp4'],
+    'Trip/1.mp4>Trip/3.mp4 | Trip/2.mp4>Trip/1.mp4',
+    { 'Trip/3.mp4': 'Trip/1.mp4', 'Trip/1.mp4': 'Trip/2.mp4' },
+  ],
 ])('a clip keeps its own text and mark when %s', keepsItsOwn);
 
 test.skipIf(process.platform !== 'linux').each<Case>([
@@ -194,8 +211,9 @@ test('a photo without marks keeps its record when only the letter case of its fo
 test.skipIf(process.platform !== 'linux')(
   'a copy takes nothing from a clip whose folder only changes its letter case',
   async () => {
-    addClip('trip/1.mp4');
-    play('trip>Trip Trip+Backup');
+    addSubmitted('trip/1.mp4');
+    waitMinutes(60);
+    play('trip>Trip Trip+Backup Trip/1.mp4+Trip/2.mp4');
     await followAtOnce([at('trip/1.mp4')], [at('trip/1.mp4')]);
     expect(submitted()).toEqual({ 'Trip/1.mp4': 'trip/1.mp4' });
   },
@@ -358,6 +376,20 @@ test.each([
     }),
 );
 
+test('of two photos of one second, the other gets nothing of a deleted one with its name', async () => {
+  for (const name of ['1.jpg', '2.jpg']) {
+    await exportPhoto(name, '10:00:01');
+    await readMetadata(at(name));
+  }
+  commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
+  play('-1.jpg');
+  await drainFileChanges();
+  play('2.jpg>1.jpg');
+  await readMetadata(at('1.jpg'));
+  await drainFileChanges();
+  expect(submitted()).toEqual({});
+});
+
 test('of two deleted photos of one name, each that is back gets its own marks and notes', async () => {
   const happens = async (history: string, time?: string) => {
     if (time) await exportPhoto('1.jpg', time).then(() => queueFileAdd(at('1.jpg')));
@@ -429,6 +461,76 @@ test('whoever cannot wait has his clip follow first, and a new one at its old pl
   expect(first).toContain('Done/0.mp4');
   expect(first.length).toBeLessThan(names.length);
   expect(submitted()).toMatchObject({ 'Card/0.mp4': 'Card/0.mp4', 'Done/0.mp4': 'Card/0.mp4' });
+});
+
+test('what another program renames has its mark at once', async () => {
+  addSubmitted('1.jpg');
+  addSubmitted('2.jpg', 1_700_000_000.124);
+  waitMinutes(60);
+  play('1.jpg>aa.jpg 2.jpg>b.jpg');
+  // A page has shown one of them before its name was corrected, and after.
+  index(at('aa.jpg'));
+  play('aa.jpg>a.jpg');
+  index(at('a.jpg'));
+  await followAtOnce([at('a.jpg'), at('b.jpg')]);
+  expect(submitted()).toEqual({ 'a.jpg': '1.jpg', 'b.jpg': '2.jpg' });
+});
+
+test.each<[string, () => void]>([
+  [
+    'has the same whole second',
+    () => {
+      addSubmitted('1.jpg', 1_700_000_000);
+      play('1.jpg>a.jpg');
+    },
+  ],
+  [
+    'may be another one that was submitted',
+    () => {
+      addSubmitted('1.jpg');
+      addSubmitted('2.jpg');
+      play('1.jpg>a.jpg -2.jpg');
+    },
+  ],
+  [
+    'may be another one that was not',
+    () => {
+      addSubmitted('1.jpg');
+      play('1.jpg+2.jpg');
+      waitMinutes(11);
+      play('-1.jpg 2.jpg>a.jpg');
+    },
+  ],
+  [
+    'came together with another one like it',
+    () => {
+      addSubmitted('1.jpg');
+      play('1.jpg+b.jpg 1.jpg>a.jpg');
+    },
+  ],
+  [
+    'was there before',
+    () => {
+      addSubmitted('1.jpg');
+      play('1.jpg+a.jpg');
+      waitMinutes(11);
+      play('-1.jpg');
+    },
+  ],
+  [
+    'has replaced one that came a moment ago',
+    () => {
+      writeFileSync(at('a.jpg'), 'an earlier version');
+      index(at('a.jpg'), 'typed here');
+      addSubmitted('1.jpg');
+      play('1.jpg>a.jpg');
+      noteFileState(at('a.jpg'), statSync(at('a.jpg')));
+    },
+  ],
+])('the mark of a photo that vanished goes to no file that %s', async (_, happens) => {
+  happens();
+  await forgetVanished();
+  expect(submitted()).toEqual({});
 });
 
 test('clips that move on while they are looked for are found at their last place', async () => {

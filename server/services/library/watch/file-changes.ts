@@ -12,7 +12,7 @@ import { getDb } from '../../storage/database';
 import { pathExists } from '../files/file-transfer';
 import { bringBack, dropDeleted, keepDeleted } from '../records/deleted-outside';
 import { findGone } from '../records/gone-files';
-import { followMoved, nameKey } from '../records/moved-outside';
+import { folderOf, followMoved, mayBeRenamed, nameKey } from '../records/moved-outside';
 import { rebaserOf } from '../records/rebase';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
@@ -138,12 +138,16 @@ export async function followAtOnce(
   wanted: readonly string[],
   missing: readonly string[] = [],
 ): Promise<void> {
-  const vanished = [...vanishedNow(), ...missing];
-  if (vanished.length > 0) {
+  const vanished = new Set([...vanishedNow(), ...missing]);
+  if (vanished.size > 0) {
     const names = new Set(wanted.map(nameKey));
-    const isConcerned = (path: string) => isPerhapsFolder(path) || names.has(nameKey(path));
-    const { gone, present } = await findGone(vanished.filter(isConcerned));
-    await followMoved([...gone, ...(await findReplaced(present))], came.values(), names);
+    const renamed = wanted.filter((path) => vanished.has(path) || mayBeRenamed(path));
+    const folders = new Set(renamed.map(folderOf));
+    const isInFolders = (path: string) => folders.size > 0 && folders.has(folderOf(path));
+    const isConcerned = (path: string) =>
+      isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
+    const { gone, present } = await findGone([...vanished].filter(isConcerned));
+    await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   }
   await bringBack(came.values(), wanted);
 }

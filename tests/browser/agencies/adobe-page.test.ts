@@ -69,15 +69,15 @@ beforeAll(async () => {
       flow: 'submit',
     },
   ));
-  await setLiveCookies(page, [adobe.sessionCookie() as SavedCookie]);
 });
 afterAll(async () => {
   await closeBrowser(browser);
   adobe.close();
   chrome.close();
 });
-beforeEach(() => {
+beforeEach(async () => {
   adobe.reset();
+  await setLiveCookies(page, [adobe.sessionCookie() as SavedCookie]);
   folder = mkdtempSync(join(tmpdir(), 'adobe-page-'));
   vi.stubEnv('TMPDIR', folder);
 });
@@ -154,6 +154,21 @@ describe('the submit on the uploads page', () => {
     const id = add('a.jpg');
     adobe.faults['GET /en/uploads'] = { reply: 'drop', after: 1, times: 2 };
     expect(await submit(['a.jpg'])).toMatchObject({ submitted: { 'a.jpg': id }, failed: {} });
+  });
+
+  test.each([
+    'edit-menu-upload-csv',
+    'has-release-no',
+    'save-work',
+    'tc-reviewed-guidelines',
+    'send-moderation-button',
+  ])('a session that is renewed at the click on %s costs no photo', async (control) => {
+    const id = add('a.jpg');
+    Object.assign(adobe.state.plays, { renewsSilently: true, sessionEndsAtClick: control });
+    const { submitted, failed } = await submit(['a.jpg']);
+    expect([submitted, failed, adobe.names('deleted')]).toEqual([{ 'a.jpg': id }, {}, []]);
+    expect(adobe.requests('POST /en/content/submit')).toHaveLength(1);
+    expect(adobe.state.plays.sessionEndsAtClick).toBeUndefined();
   });
 
   test('a dry run sets the flags, and neither sends nor deletes', async () => {
@@ -388,6 +403,17 @@ describe('the delivery through the file chooser', () => {
     const left = ['a.jpg', 'b.jpg'].map((name) => join(folder, name));
     expect(onLeaving.mock.calls).toEqual([[left], [left]]);
   });
+
+  test.each(['opening upload panel', 'selecting files'])(
+    'opens the panel anew when the portal goes on to another page: %s',
+    async (moment) => {
+      const left = vi.fn(() => void page.evaluate('void location.reload()'));
+      const onStep = (_: string, line: string) =>
+        line.includes(moment) && left.mock.calls.length === 0 && left();
+      expect(await deliver(['a.jpg'], { onStep })).toEqual({ uploaded: ['a.jpg'], failed: [] });
+      expect(adobe.entries()).toHaveLength(1);
+    },
+  );
 
   test('goes on with a session that Adobe renews by itself', async () => {
     await browser.deleteCookie(...(await browser.cookies()));

@@ -1,4 +1,5 @@
 import { appendFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ADOBE_LIMIT_MESSAGE, ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
@@ -26,6 +27,7 @@ import {
   sorted,
   storedIds,
 } from '../helpers/adobe-runs';
+import { lastOpenedPage } from '../helpers/hurried-page';
 import { keepOneChrome } from '../helpers/kept-chrome';
 
 vi.mock('../../../server/lib/waits', async (original) =>
@@ -45,8 +47,21 @@ afterEach(() => void vi.mocked(reportPortalRefusal).mockClear());
 
 const SAVE = 'POST /en/indexation/save';
 const HISTORY = 'GET /en/content/*/history';
+const PROBE = 'GET /en/portfolio';
+const CLEARANCE = 'GET /en/captcha/objectIdentification';
 const ERROR_PAGE = { reply: { status: 503, body: '<h1>We will be back soon</h1>' } };
-const AWAY = { 'GET /en/portfolio': ERROR_PAGE, 'GET /en/uploads': ERROR_PAGE };
+const AWAY = { [PROBE]: ERROR_PAGE, 'GET /en/uploads': ERROR_PAGE };
+
+/** However busy the machine is: the first thing that a run asks for after a batch is the portfolio. */
+function endSessionBetweenBatches(): void {
+  let submits = 0;
+  Object.defineProperty(adobe.faults, PROBE, {
+    get() {
+      if (adobe.requests(SUBMIT).length > submits) adobe.endSession();
+      submits = adobe.requests(SUBMIT).length;
+    },
+  });
+}
 
 test('takes photos and a clip to review with their metadata, flags and releases, and never again', async () => {
   const cafe = 'Café.jpg'.normalize('NFD');
@@ -64,11 +79,10 @@ test('takes photos and a clip to review with their metadata, flags and releases,
   adobe.state.delays.listing = Infinity;
   adobe.state.delays.flags = 2;
   adobe.state.plays.renewsSilently = true;
+  endSessionBetweenBatches();
 
-  const { summary, said } = await run(
-    {},
-    (line) => line.startsWith('Sent 1: 1 in review') && adobe.endSession(),
-  );
+  const { summary, said } = await run();
+  expect(adobe.requests('GET /renew')).toHaveLength(4);
   const counts = { totalFiles: 8, uploaded: 7, submitted: 7, limited: 0, failed: 0 };
   expect(summary).toEqual({ ...counts, skipped: 1, incomplete: 1 });
   expect(said).toContain('Grouped into 5 batch(es): none(3), editorial(1), illustration(1), ai(1), ai(1)');
@@ -322,6 +336,30 @@ const FAULTS: Record<string, Fault> = {
     says: 'Applying CSV to 2 file(s)',
   },
   'a denied clearance': { play: plays({ denied: true }), review: BOTH, says: 'Waiting 30s for Adobe' },
+  'a session that is renewed in the middle of a batch': {
+    play: plays({ renewsSilently: true, sessionEndsAfter: 3 }),
+    review: BOTH,
+    says: '(clearance check answered HTTP 401) — uploading anyway',
+  },
+  'a page that the portal leaves during a request': {
+    play: () => {
+      strikes(CLEARANCE, { reply: 'hang', times: 1 })();
+      void vi
+        .waitFor(() => expect(adobe.requests(CLEARANCE)).toHaveLength(1), PATIENT)
+        .then(() => lastOpenedPage()?.reload());
+    },
+    review: BOTH,
+    says: 'Sent 2: 2 in review',
+  },
+  'a page that the portal leaves while it is read': {
+    play: () => {
+      plays({ denied: true })();
+      const error = new Error('Execution context was destroyed, most likely because of a navigation.');
+      vi.spyOn(Page.prototype, 'content').mockRejectedValueOnce(error);
+    },
+    review: BOTH,
+    says: 'Done (2 submitted).',
+  },
   'a file that SFTP refuses': {
     play: () => Object.assign(adobe.sftp.faults.store, { 'b.jpg': ['refuse', 'refuse', 'refuse'] }),
     review: ['a.jpg'],

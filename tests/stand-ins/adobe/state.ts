@@ -47,7 +47,7 @@ interface Plays {
   userSendsSignIn?: boolean;
   /** Counted in requests that need the session. */
   sessionEndsAfter?: number;
-  /** The `data-t` of a control on the uploads page. */
+  /** The `data-t` or the id of a control on the uploads page. */
   sessionEndsAtClick?: string;
   /** Clearance is refused although no human check is pending. */
   denied?: boolean;

@@ -28,7 +28,8 @@ async function openQuestion(html) {
 }
 
 function endSessionAtClick(event) {
-  if (!event.target.closest(`[data-t="${plays.sessionEndsAtClick}"]`)) return;
+  const name = plays.sessionEndsAtClick;
+  if (!event.target.closest(`[data-t="${name}"], #${name}`)) return;
   event.stopPropagation();
   fetch('/__stand-in/end-session', { method: 'POST' }).then(() => location.reload());
 }

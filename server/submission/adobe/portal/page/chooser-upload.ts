@@ -9,12 +9,22 @@ import { jsClick, jsClickHandle, pressHandle } from '../../../browser/page-steps
 import { type OnLeftOut, stillWhole } from '../../../core/files/gone-files';
 import { uploadLimitMs } from '../../../core/files/upload-limit';
 import { recordAgencyPage } from '../../../recorder/recorder';
-import type { StepReporter } from '../batch-result';
+import type { PageUpload, StepReporter } from '../batch-result';
 import { exactName } from '../names';
 import { ADOBE_LOGIN_ERRORS } from '../session/login';
 import { isAtSignIn } from '../session/session-check';
 import { ADOBE_TILE_PRESENCE_SELECTOR } from '../urls';
-import { isGone, log, pause, readPageUploads, reloadForTiles, throwIfStopped } from './uploads-page';
+import {
+  isGone,
+  log,
+  onceMoreIfMoved,
+  pause,
+  readPageUploads,
+  readShownUploads,
+  reloadForTiles,
+  rememberPage,
+  throwIfStopped,
+} from './uploads-page';
 
 declare const document: DomParent;
 
@@ -78,13 +88,18 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     const label = `${start + 1}-${start + planned.length}/${paths.length}`;
     throwIfStopped(signal);
     onStep?.('uploading', `Browser upload ${label}: opening upload panel…`);
-    await jsClick(page, UPLOAD_TAB);
-    await pause(1500, signal);
-    const baseline = await countTiles();
-    onStep?.('uploading', `Browser upload ${label}: selecting files…`);
-    const chunk = await stillWhole('adobe', planned, options.onLeftOut);
-    if (chunk.length === 0) continue;
-    const chooser = await openChooser(page);
+    let chunk = planned;
+    let baseline = 0;
+    const chooser = await onceMoreIfMoved(page, async () => {
+      const assertShown = await rememberPage(page);
+      await jsClick(page, UPLOAD_TAB);
+      await pause(1500, signal);
+      baseline = await countTiles();
+      onStep?.('uploading', `Browser upload ${label}: selecting files…`);
+      chunk = await stillWhole('adobe', chunk, options.onLeftOut);
+      return chunk.length > 0 ? openChooser(page, assertShown) : undefined;
+    });
+    if (!chooser) continue;
     throwIfStopped(signal);
     options.onLeaving?.(chunk);
     await chooser.accept(chunk.map((path) => resolve(path)));
@@ -104,7 +119,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
   throwIfStopped(signal);
   onStep?.('uploading', 'Browser upload: confirming uploaded files…');
   await reloadForTiles(page);
-  const listed = await readListedNames(page);
+  const listed = namesOf(await readShownUploads(page));
   for (const name of await readUploadIssueNames(page, signal)) listed.delete(name);
   return listed;
 }
@@ -153,7 +168,7 @@ async function waitForSilence(
   await pollUntil(isOver, { everyMs: LOOK_AGAIN_MS, timeoutMs: await uploadLimitMs(paths), signal });
 }
 
-async function openChooser(page: Page): Promise<FileChooser> {
+async function openChooser(page: Page, assertShown: () => Promise<void>): Promise<FileChooser> {
   // The portal draws two, one of them hidden.
   const found = await page.evaluateHandle(() =>
     [...document.querySelectorAll('button')].find(
@@ -162,6 +177,7 @@ async function openChooser(page: Page): Promise<FileChooser> {
   );
   const browse = found.asElement() as ElementHandle | null;
   if (!browse) {
+    await assertShown();
     log(
       "Browse button not visible after the Upload click — Adobe's Upload button may be disabled (upload limit)",
     );
@@ -188,7 +204,7 @@ async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<S
     // Still the grid, every file of which would pass for rejected.
     if (page.url() === grid) return new Set();
     try {
-      return await readListedNames(page);
+      return namesOf(await readPageUploads(page));
     } finally {
       await safeGoto(page, grid, { timeout: 30_000 }).catch(() => {});
     }
@@ -198,6 +214,6 @@ async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<S
   }
 }
 
-async function readListedNames(page: Page): Promise<Set<string>> {
-  return new Set((await readPageUploads(page))?.map(({ originalName }) => exactName(originalName)));
+function namesOf(uploads: readonly PageUpload[] | null): Set<string> {
+  return new Set(uploads?.map(({ originalName }) => exactName(originalName)));
 }

@@ -1,4 +1,5 @@
 /* Submits a delivered chunk as a person would: upload its CSV, select its tiles, set the options, save, send. */
+import type { ElementHandle } from 'puppeteer-core';
 import {
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_SUBMIT_DISABLED_MESSAGE,
@@ -22,7 +23,17 @@ import {
 import { assertContentTypeApplied, OPTION_STEPS, setContentOptions } from './content-options';
 import { findSubmitButton, isSubmitDisabled, sendForModeration } from './send';
 import { removeSurplusDuplicates, selectTilesByContext } from './tiles';
-import { applyCsv, openUploadsPage, pause, readPageUploads, saveWork, throwIfStopped } from './uploads-page';
+import {
+  applyCsv,
+  hasMovedOn,
+  onceMoreIfMoved,
+  openUploadsPage,
+  pause,
+  readPageUploads,
+  rememberPage,
+  saveWork,
+  throwIfStopped,
+} from './uploads-page';
 
 const CSV_ATTEMPTS = 3;
 const CSV_RETRY_MS = 60_000;
@@ -34,12 +45,12 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
   const chunk = startChunk(options);
   const { page, result, outstanding, signal } = chunk;
   try {
-    const goesOn = await submitGroup(chunk, await uploadCsvUntilListed(chunk));
+    const goesOn = await submitGroup(chunk, uploadCsvUntilListed);
     // The page lists only so many tiles, and a file may be listed late.
     if (goesOn && outstanding.size > 0) {
       await pause(3000, signal);
       chunk.step('read-context', 'Match loop #2 — reading page…');
-      await submitGroup(chunk, await readOutstanding(chunk));
+      await submitGroup(chunk, readOutstanding);
     }
     if (outstanding.size > 0) await reconcile(chunk);
     await openUploadsPage(page);
@@ -65,10 +76,12 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     const turn = `${attempt}/${CSV_ATTEMPTS}`;
     throwIfStopped(signal);
     step('upload-csv', `Uploading CSV (attempt ${turn})…`);
-    await applyCsv(page, batch.csvOf(outstanding), batch.contentType, signal);
+    const isApplied = await applyCsv(page, batch.csvOf(outstanding), batch.contentType, signal);
     step('read-context', `Reading page (attempt ${turn})…`);
     const matches = await readOutstanding(chunk);
     chunk.log(`attempt ${attempt}: ${matches.length} of ${outstanding.size} matched`);
+    // Not again, as the portal may do so after every CSV.
+    if (!isApplied && attempt === 1) continue;
     if (matches.length > 0 || outstanding.size === 0) return matches;
     if (isAtSignIn(page)) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
     if (attempt === CSV_ATTEMPTS) {
@@ -80,10 +93,25 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
   return [];
 }
 
+interface FilledIn {
+  names: string[];
+  ids: ReadonlyMap<string, string>;
+  selectedCount: number;
+  button: ElementHandle;
+}
+
 /** Whether another group may follow. What it leaves outstanding is looked at once more in the end. */
-async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<boolean> {
+async function submitGroup(chunk: Chunk, read: (chunk: Chunk) => Promise<PageUpload[]>): Promise<boolean> {
+  const group = await onceMoreIfMoved(chunk.page, async () => fillIn(chunk, await read(chunk)));
+  return group ? submitFilledIn(chunk, group) : false;
+}
+
+/** All but the sending. Nothing when these files cannot be submitted. */
+async function fillIn(chunk: Chunk, candidates: PageUpload[]): Promise<FilledIn | undefined> {
   const { page, batch, signal, step } = chunk;
   throwIfStopped(signal);
+  // Asked before anything is given up: on a page that came in between nothing is selected.
+  const assertShown = await rememberPage(page);
   const { own: group, surplus } = tellCopies(candidates, chunk.sentAgain);
   chunk.ledger.recordTiles(group);
   // Of a file that a request has sent, any copy may be the one in review.
@@ -92,11 +120,12 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   const names = group.map(({ originalName }) => originalName);
   chunk.onListed?.(new Map(group.map(({ originalName, id }) => [originalName, id])));
   chunk.log(`${group.length} of ${chunk.outstanding.size} remaining matched`);
-  if (group.length === 0) return false;
+  if (group.length === 0) return undefined;
   const fail = async (reason: string) => {
+    await assertShown();
     chunk.log(reason);
     await chunk.onFailed?.(names, reason);
-    return false;
+    return undefined;
   };
 
   step('select-all', `Selecting ${group.length} tiles…`);
@@ -121,6 +150,7 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
 
   const { ok, reason } = await assertContentTypeApplied(page, batch);
   if (!ok) {
+    await assertShown();
     step('find-submit', `Content type not verified (${reason}) — stopping run`);
     await chunk.giveUp(names, `Content type not verified: ${reason}`);
     throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
@@ -129,15 +159,9 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
   let button = await findSubmitButton(page);
   if (!button) return fail('Submit button not found');
 
-  if (chunk.dryRun) {
-    chunk.onStep?.('find-submit', `DRY RUN ${chunk.label}: Submit button found — not clicking.`);
-    await chunk.reportSubmitted(names, ids, selected.size);
-    if (chunk.outstanding.size === 0) return false;
-    await safeReload(page, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
-    return true;
-  }
-  for (let seconds = 0; await isSubmitDisabled(button); seconds++) {
+  for (let seconds = 0; !chunk.dryRun && (await isSubmitDisabled(button)); seconds++) {
     if (seconds === MAX_SAVING_SECONDS) {
+      await assertShown();
       step('find-submit', 'Submit button disabled — cleaning up this batch');
       await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
       throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
@@ -146,10 +170,27 @@ async function submitGroup(chunk: Chunk, candidates: PageUpload[]): Promise<bool
     // The page may draw another one once it has saved.
     button = (await findSubmitButton(page)) ?? button;
   }
+  return { names, ids, selectedCount: selected.size, button };
+}
+
+async function submitFilledIn(chunk: Chunk, group: FilledIn): Promise<boolean> {
+  const { page, signal } = chunk;
+  const { names, ids, selectedCount, button } = group;
+  if (chunk.dryRun) {
+    chunk.onStep?.('find-submit', `DRY RUN ${chunk.label}: Submit button found — not clicking.`);
+    await chunk.reportSubmitted(names, ids, selectedCount);
+    if (chunk.outstanding.size === 0) return false;
+    await safeReload(page, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
+    return true;
+  }
   throwIfStopped(signal);
   chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));
   for (const name of names) chunk.sent.add(name);
-  await sendForModeration(page, button, chunk);
+  await sendForModeration(page, button, chunk).catch((error) => {
+    // What became of the files is asked in any case.
+    if (!hasMovedOn(page, error)) throw error;
+    chunk.log(`the portal has moved on to another page during the submit (${errorText(error)})`);
+  });
   await confirmSent(chunk, names, ids);
   return true;
 }

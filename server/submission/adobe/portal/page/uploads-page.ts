@@ -4,11 +4,13 @@ import { tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { ABORTED_ERROR } from '../../../../../common/jobs/history';
+import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto, safeReload } from '../../../browser/navigation';
 import type { DomParent } from '../../../browser/page-dom';
 import { jsClick } from '../../../browser/page-steps';
+import { isOfGonePage } from '../../../browser/session';
 import type { PageUpload } from '../batch-result';
 import { parsePageContext } from '../page-context';
 import { ADOBE_PAGE_SHELL_SELECTOR, ADOBE_TILE_PRESENCE_SELECTOR, PORTAL_URLS } from '../urls';
@@ -64,6 +66,11 @@ export async function readPageUploads(page: Page): Promise<PageUpload[] | null> 
   return listed?.map(({ fileId, originalName }) => ({ id: fileId, originalName })) ?? null;
 }
 
+/** For who finds the uploads page open. */
+export function readShownUploads(page: Page): Promise<PageUpload[] | null> {
+  return onceMoreIfMoved(page, () => readPageUploads(page));
+}
+
 export async function clickIfExists(page: Page, selector: string, label: string): Promise<boolean> {
   if (!(await jsClick(page, selector))) return false;
   log(`Clicked "${label}"`);
@@ -87,6 +94,29 @@ export function isGone(page: Page): boolean {
   return page.isClosed() || !page.browser().connected;
 }
 
+/** Whether a step has failed only because the portal went on to another page, as it does to renew a session. */
+export function hasMovedOn(page: Page, error: unknown): boolean {
+  return isOfGonePage(error) && !isGone(page);
+}
+
+/** For work that sends nothing: what such a move has broken off is done once more, on the uploads page. */
+export async function onceMoreIfMoved<Result>(page: Page, work: () => Promise<Result>): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!hasMovedOn(page, error)) throw error;
+    log(`The portal has moved on to another page — once more (${errorText(error)})`);
+    await openUploadsPage(page);
+    return work();
+  }
+}
+
+/** Gives a check that fails, as any step would during the move, once the page of this moment was left. */
+export async function rememberPage(page: Page): Promise<() => Promise<void>> {
+  const shown = await page.evaluateHandle('document');
+  return () => shown.evaluate(() => {});
+}
+
 export async function uploadCsv(page: Page, csvPath: string): Promise<void> {
   log(`Uploading CSV: ${basename(csvPath)}`);
   if (!(await jsClick(page, SEL.uploadCsvBtn))) return log('Upload CSV button not found');
@@ -108,15 +138,29 @@ export async function uploadCsv(page: Page, csvPath: string): Promise<void> {
   log('CSV uploaded');
 }
 
-/** Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. */
-export async function applyCsv(page: Page, csv: string, kind: string, signal?: AbortSignal): Promise<void> {
+/**
+ * Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. False when
+ * the portal went on to another page before the reload, and may not have got the text.
+ */
+export async function applyCsv(
+  page: Page,
+  csv: string,
+  kind: string,
+  signal?: AbortSignal,
+): Promise<boolean> {
   const path = join(tmpdir(), `adobestock_${kind}_${Date.now()}.csv`);
   await writeFile(path, csv, { flag: 'wx', mode: 0o600 });
   try {
+    const assertShown = await rememberPage(page);
     await uploadCsv(page, path);
     await pause(PROPAGATION_MS, signal);
+    const hasStayed = await assertShown().then(
+      () => true,
+      () => false,
+    );
     await reloadForTiles(page);
     await pause(PROPAGATION_MS, signal);
+    return hasStayed;
   } finally {
     await rm(path, { force: true }).catch(() => {});
   }

@@ -5,6 +5,7 @@ import { errorText } from '../../../../lib/error-text';
 import { HttpFailure } from '../../../../lib/http-client';
 import { assertAnswered, requestFromPage } from '../../../browser/portal-request';
 import { recordAgencyReply } from '../../../recorder/recorder';
+import { onceMoreIfMoved } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { buildAdobeGetHeaders, buildAdobePostHeaders, extractCsrfToken } from './addresses';
 import {
@@ -81,8 +82,11 @@ async function issueRequest(
   if (signal?.aborted) return ABORTED;
   const what = `${request.method} ${request.url}`;
   const start = Date.now();
+  const send = () => requestFromPage(page, { ...request, timeoutMs }, signal);
   try {
-    const { status, text } = assertAnswered(await requestFromPage(page, { ...request, timeoutMs }, signal));
+    // A write that was broken off may have arrived.
+    const answer = await (request.method === 'GET' ? onceMoreIfMoved(page, send) : send());
+    const { status, text } = assertAnswered(answer);
     logApi(`${what} → status=${status} len=${text.length}`);
     recordAdobeApiReply(request, { status, text });
     return status === 401 ? { kind: 'session-lost' } : { kind: 'ok', response: { status, text } };

@@ -67,6 +67,8 @@ export function dropDeleted(isOver: (path: string) => boolean): void {
  */
 export async function bringBack(
   came: Iterable<string>,
+  /** What has vanished and is not forgotten yet. */
+  leaving: readonly string[],
   /** Then only files that have the names of these come back. */
   wanted?: readonly string[],
 ): Promise<void> {
@@ -91,7 +93,8 @@ export async function bringBack(
 
   // Of a burst, or where one date stands for all, nobody can tell which of the photos was exported anew.
   const sought = new Set(missed.map(({ shot }) => shot));
-  const rivals = [...deleted.values()].filter(({ shot }) => sought.has(shot));
+  const left = [...deleted.values(), ...leaving.map((path) => ({ path, shot: shotAt(path) }))];
+  const rivals = left.filter(({ shot }) => sought.has(shot));
   const shots = new Map(groupBy(rivals, ({ shot }) => shot));
   const isSameShot = ({ path, shot }: DeletedFile) =>
     shot === shotAt(path) && shots.get(shot)?.every((other) => other.path === path);

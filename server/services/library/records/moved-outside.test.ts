@@ -376,19 +376,30 @@ test.each([
     }),
 );
 
-test('of two photos of one second, the other gets nothing of a deleted one with its name', async () => {
-  for (const name of ['1.jpg', '2.jpg']) {
-    await exportPhoto(name, '10:00:01');
-    await readMetadata(at(name));
-  }
-  commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
-  play('-1.jpg');
-  await drainFileChanges();
-  play('2.jpg>1.jpg');
-  await readMetadata(at('1.jpg'));
-  await drainFileChanges();
-  expect(submitted()).toEqual({});
-});
+test.each([
+  ['is known again', 0.5],
+  ['is not known again', 0],
+])(
+  'of two photos of one second, the other %s, and gets nothing of a deleted one with its name',
+  async (_, part) => {
+    for (const [name, minute] of [
+      ['1.jpg', 0],
+      ['2.jpg', 1],
+    ] as const) {
+      await exportPhoto(name, '10:00:01');
+      utimesSync(at(name), 0, 1_700_000_000 + 60 * minute + part);
+      await readMetadata(at(name));
+    }
+    commitBatch({ agency: 'adobe', filePaths: [at('1.jpg')], status: 'submitted' });
+    play('-1.jpg');
+    await drainFileChanges();
+    play('2.jpg>1.jpg');
+    await readMetadata(at('1.jpg'));
+    await followAtOnce([at('1.jpg')]);
+    await drainFileChanges();
+    expect(submitted()).toEqual({});
+  },
+);
 
 test('of two deleted photos of one name, each that is back gets its own marks and notes', async () => {
   const happens = async (history: string, time?: string) => {

@@ -86,7 +86,9 @@ export async function drainFileChanges(): Promise<void> {
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
   const giveBack = () =>
-    bringBack(arrived).catch((error) => log(`could not give back records: ${errorText(error)}`));
+    bringBack(arrived, vanishedNow()).catch((error) =>
+      log(`could not give back records: ${errorText(error)}`),
+    );
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   // Only now it is known when photos were taken that have been exported anew.
@@ -149,7 +151,7 @@ export async function followAtOnce(
     const { gone, present } = await findGone([...vanished].filter(isConcerned));
     await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   }
-  await bringBack(came.values(), wanted);
+  await bringBack(came.values(), vanishedNow(), wanted);
 }
 
 /**
@@ -160,7 +162,7 @@ export async function followLast(): Promise<void> {
   try {
     const { gone, present } = await findGone(vanishedNow());
     await followMoved([...gone, ...(await findReplaced(present))], came.values());
-    await bringBack(came.values());
+    await bringBack(came.values(), vanishedNow());
   } catch (error) {
     log(`could not let moved files follow: ${errorText(error)}`);
   }

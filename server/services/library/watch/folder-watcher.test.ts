@@ -276,18 +276,22 @@ test.each([
   expect(titleOf(other)).toBe(title);
 });
 
-test('what moved with its folder keeps its texts on a share that takes long to list it', async () => {
-  const [clip, moved] = [makeFile('Photos/Trip/clip.mp4'), at('Photos/Alps/clip.mp4')];
+test.each([
+  ['moved with its folder', 'Photos/Trip', 'Photos/Alps', 'Photos/Alps/clip.mp4'],
+  ['got another name', 'Photos/Trip/clip.mp4', 'Photos/Trip/pass.mp4', 'Photos/Trip/pass.mp4'],
+])('what %s keeps its texts on a share that takes long to tell of it', async (_, from, to, moved) => {
+  const clip = makeFile('Photos/Trip/clip.mp4');
   await readMetadata(clip);
   getDb().exec("UPDATE image_metadata SET title = 'Mine'");
   await watch(root);
-  vi.mocked(readdir).mockImplementation(async (...asked) => {
-    if (asked[0] === at('Photos/Alps')) await sleep(2 * TIMING.settleMs);
-    return list(...asked);
-  });
-  renameSync(at('Photos/Trip'), at('Photos/Alps'));
-  await untilIndexed(moved);
-  expect(titleOf(moved)).toBe('Mine');
+  const answerLate = async (asked: unknown) => {
+    if (asked === at(to)) await sleep(2 * TIMING.settleMs);
+  };
+  vi.mocked(readdir).mockImplementation((...asked) => answerLate(asked[0]).then(() => list(...asked)));
+  vi.mocked(lstat).mockImplementation((path) => answerLate(path).then(() => lookAt(path)));
+  renameSync(at(from), at(to));
+  await untilIndexed(at(moved));
+  expect(titleOf(at(moved))).toBe('Mine');
 });
 
 test('when one of two copies is deleted, the other keeps what was entered for it', async () => {

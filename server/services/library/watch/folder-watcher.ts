@@ -277,7 +277,7 @@ function scheduleForget(): void {
   forgetTimer = setTimeout(() => setImmediate(forget), session.timing.settleMs).unref();
 }
 
-/** What has moved with its folder is found once all is told that came: on a slow share that takes a while. */
+/** What has moved or got another name is found once all is told that came: on a slow share that takes a while. */
 function forget(): void {
   if (isAnyWatch((watch) => watch.isArriving())) scheduleForget();
   else void forgetVanished();

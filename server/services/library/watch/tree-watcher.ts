@@ -28,7 +28,7 @@ interface TreeListener {
 export interface TreeWatch {
   /** Whether it has heard of changes that it has not told yet. */
   isBusy(): boolean;
-  /** Whether folders appeared of which it has not told all that is in them. */
+  /** Whether it is just telling, or folders appeared of which it has not told all that is in them. */
   isArriving(): boolean;
   close(): Promise<void>;
 }
@@ -184,7 +184,7 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   }
   return {
     isBusy: () => unread.size + arrivals.size + tasks > 0,
-    isArriving: () => arrivals.size > 0,
+    isArriving: () => arrivals.size + tasks > 0,
     close,
   };
 }

@@ -100,7 +100,7 @@ const XMP_TEXT = /<(?:dc|photoshop):(title|description|subject|creator|rights|He
 /** ExifReader 4 takes XMP for UTF-8, but it may be UTF-16 or UTF-32. */
 const WIDE_XMP = /r\0+d\0+f\0+:/;
 /** In a PNG, where the texts themselves are not to be seen. */
-const PACKED_XMP = /Raw profile type (xmp|APP1)|XML:com\.adobe\.xmp\0[^\0]/;
+const PACKED_XMP = /Raw profile type (xmp|APP1)|zTXtXML:com\.adobe\.xmp|XML:com\.adobe\.xmp\0[^\0]/;
 /** The head of a title, keyword, creator, country, headline, copyright or caption; or a PNG's packed block. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the bytes of the format
 const IPTC_TEXT = /\x1c\x02[\x05\x19\x50\x65\x69\x74\x78][\x00-\x07]|Raw profile type (iptc|8bim)/;

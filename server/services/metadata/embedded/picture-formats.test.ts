@@ -148,6 +148,16 @@ it.each(['jpg', 'webp', 'tif'])('a .%s whose XMP is in UTF-16 has its texts', as
   expect((await parseMetadataFromFile(path)).title).toBe('香港 at night');
 });
 
+it('a PNG from a program that packs its XMP as a plain text has its texts', async () => {
+  const path = join(folder, 'packed.png');
+  const xmp = `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/">
+    <dc:title><rdf:Alt><rdf:li xml:lang="x-default">Harbour</rdf:li></rdf:Alt></dc:title>
+    </rdf:Description></rdf:RDF></x:xmpmeta>`;
+  await picture().withXmp(xmp).toFile(path);
+  expect((await parseMetadataFromFile(path)).title).toBe('Harbour');
+});
+
 it('the size of a raw file is not that of the preview at its beginning', async () => {
   const [kind, width, height, otherImages] = [0xfe, 0x100, 0x101, 0x14a];
   const preview: Entry[] = [

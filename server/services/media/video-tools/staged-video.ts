@@ -91,8 +91,8 @@ export async function writeStagedVideo(
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
     let result = await readTrack(output);
-    if (isMp4(output) && track.hasHiddenFrames && result.frames > track.frames) {
-      await endAfter(output, result.times[track.frames]!);
+    if (isMp4(output) && track.hasHiddenFrames && result.frames !== track.frames) {
+      await endAfter(output, result, track.frames);
       result = await readTrack(output);
     }
     assertSameTrack(result, { ...track, duration });

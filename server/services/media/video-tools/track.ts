@@ -8,6 +8,8 @@ export interface Track {
   duration: number;
   /** When each frame is shown, in seconds and in that order. */
   times: Float64Array;
+  /** The same of the frames behind them that are hidden. */
+  laterTimes: Float64Array;
   /** A cut without encoding leaves frames in the file, and tells players to pass them over. */
   hasHiddenFrames: boolean;
   /** One for each frame that is shown, in the order of storage. Uncompressed frames all have the same size. */
@@ -66,6 +68,7 @@ export async function readTrack(videoPath: string): Promise<Track> {
     frames: shown.length,
     duration,
     times,
+    laterTimes: hiddenTimes.filter((time) => time > last),
     hasHiddenFrames: hiddenTimes.length > 0,
     checksums: shown.map(({ data_hash }) => data_hash),
     startArgs: hiddenTimes.length > 0 ? ['-copyts', '-itsoffset', String(-first)] : [],
@@ -96,13 +99,16 @@ function shapeArgsOf({
 }
 
 /**
- * Has players stop a new MP4 or MOV before the frame at this time. FFmpeg cannot say that, and copies on to the next
- * keyframe.
+ * Has players show so many frames of a new MP4 or MOV. FFmpeg cannot say that: it copies on to the next keyframe, and may
+ * hide the last frame, when this is shown for a moment only.
  */
-export async function endAfter(videoPath: string, seconds: number): Promise<void> {
+export async function endAfter(videoPath: string, result: Track, frames: number): Promise<void> {
+  const times = [...result.times, ...result.laterTimes].map((seconds) => seconds * 1000);
+  const [last = 0, next = last + 1] = times.slice(frames - 1);
+  const reach = Math.min(last, times[result.frames - 1] ?? 0);
   const file = await open(videoPath, 'r+');
   try {
-    await shorten(file, Math.floor(seconds * 1000), 0, (await file.stat()).size);
+    await setLength(file, Math.floor(next), reach, 0, (await file.stat()).size);
   } finally {
     await file.close();
   }
@@ -115,17 +121,26 @@ const LENGTH_PLACES = new Map([
   ['elst', 16],
 ]);
 
-/** In all boxes of this part of the file: chapters and the time code must not go on without the picture. */
-async function shorten(file: FileHandle, length: number, from: number, to: number): Promise<void> {
+/**
+ * In all boxes of this part of the file that reach so far, in milliseconds: chapters and the time code must not go on
+ * without the picture.
+ */
+async function setLength(
+  file: FileHandle,
+  length: number,
+  reach: number,
+  from: number,
+  to: number,
+): Promise<void> {
   const head = Buffer.alloc(32);
   for (let at = from, size = 0; at < to; at += Math.max(size, 8)) {
     await file.read(head, 0, head.length, at);
     size = head.readUInt32BE(0);
     if (size === 1) size = Number(head.readBigUInt64BE(8));
     const name = head.toString('latin1', 4, 8);
-    if (['moov', 'trak', 'edts'].includes(name)) await shorten(file, length, at + 8, at + size);
+    if (['moov', 'trak', 'edts'].includes(name)) await setLength(file, length, reach, at + 8, at + size);
     const place = LENGTH_PLACES.get(name);
-    if (place === undefined || head.readUInt32BE(place) <= length) continue;
+    if (place === undefined || head.readUInt32BE(place) < reach) continue;
     head.writeUInt32BE(length, place);
     await file.write(head, place, 4, at + place);
   }

@@ -378,12 +378,20 @@ describe.each([
     expect(framesOf(video).pictures).toHaveLength(60);
   });
 
-  it('does not bring back what was trimmed away', async () => {
-    record('long.mp4', '29.92', '-bf', '0');
+  it.each([
+    ['0', '0.6', '1'],
+    // Its last frame is shown for a millisecond.
+    ['3', '0.31', '0.5'],
+  ])('keeps a cut as it is (%s B-frames, from %s s on)', async (bFrames, start, length) => {
+    const long = join(folder, 'long.mp4');
+    ffmpeg(
+      ...lavfi('testsrc2=size=160x120:rate=2992/100:duration=2'),
+      ...lavfi('sine=duration=2'),
+      ...['-pix_fmt', 'yuv420p', '-g', '15', '-bf', bFrames, long],
+    );
     const video = join(folder, 'trimmed.mp4');
-    ffmpeg('-ss', '0.6', '-i', join(samples, 'long.mp4'), '-c', 'copy', video);
+    ffmpeg('-ss', start, '-i', long, '-t', length, '-c', 'copy', video);
     const { pictures } = framesOf(video);
-    expect(pictures.length).toBeLessThan(15);
     await change(video);
     expect(framesOf(video).pictures).toEqual(pictures);
   });

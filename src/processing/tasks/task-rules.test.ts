@@ -118,9 +118,10 @@ it('tells of the whole AI request that ended last', () => {
     const runCounts = { attempted, succeeded, failed: attempted - succeeded, deferred: 0 };
     return task({ type: 'ai', status: 'done', batchGroup, files: Array(attempted).fill('a.jpg'), runCounts });
   };
-  const tasks = [batch('earlier', 4), batch('later', 25), batch('later', 10, 9)];
+  const tasks = [batch('earlier', 4, 1), batch('later', 25), batch('later', 10, 9)];
+  const counts = { attempted: 35, succeeded: 34, failed: 1 };
   expect(buildTaskViews(tasks, idle, new Set())).toMatchObject([
-    { progress: { total: 35 }, described: { attempted: 35, succeeded: 34 } },
+    { progress: { total: 35 }, described: counts, runCounts: counts },
   ]);
 });
 

@@ -107,7 +107,10 @@ export function buildTaskViews(
     };
     if (type === 'ai') {
       const error = view.error && readableAiError(view.error);
-      return { ...view, error, ...aiProgress(shown, ofType), runCounts: aiFailures(ofType) };
+      const progress = aiProgress(shown, ofType);
+      // Counts only where files failed: the rest is told by the progress.
+      const runCounts = progress.described?.failed ? progress.described : undefined;
+      return { ...view, error, ...progress, runCounts };
     }
     const { stage, stageMessage, uploadProgress, browserStep, events, error } = pipelines[type];
     return {
@@ -224,12 +227,6 @@ function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<Tas
       batchCount: group.length,
     },
   };
-}
-
-/** Counts only where files failed: the rest is told by the progress. */
-function aiFailures(tasks: ProcessingTask[]): RunCounts | undefined {
-  const counts = sumRunCounts(tasks.flatMap(({ runCounts }) => runCounts ?? []));
-  return counts?.failed ? counts : undefined;
 }
 
 function agencyProgress(ofType: ProcessingTask[], run: PipelineRunState): Partial<TaskView> {

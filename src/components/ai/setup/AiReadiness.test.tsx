@@ -62,6 +62,18 @@ test.each([
   await screen.findByText(text);
 });
 
+test.each([
+  [{ ok: true, models: ['other'] }, 'qwen — not downloaded'],
+  // It may only be closed.
+  [{ ok: false, models: [], error: 'Cannot connect' }, 'qwen'],
+])('only an Ollama that answers can lack the chosen model: %j', async (answer, text) => {
+  serve({ 'GET /api/ai/ollama/models': () => answer, '*': () => ({}) });
+  const settings = { aiProvider: 'ollama', ollamaUrl: 'http://localhost:11434', ollamaModel: 'qwen' };
+  render(<ProviderConfigForm step="vision" section={{ settings, updateSetting: vi.fn() }} />, inPage());
+  const model = await screen.findByRole('combobox', { name: 'Ollama Model' });
+  await waitFor(() => expect(model.textContent).toBe(text));
+});
+
 test.each([true, false])('our own Ollama is offered where there is a build of it: %s', async (available) => {
   serve({
     'GET /api/ai/ollama/pinned-status': () => ({ provisioned: false, available }),

@@ -46,7 +46,8 @@ export function OllamaProviderFields({
   const model = bind(keys.ollamaModel);
   const options = installed.models.map((name) => ({ value: name, label: name }));
   if (model.value && !installed.models.includes(model.value)) {
-    options.unshift({ value: model.value, label: `${model.value} — ${t('provider.modelNotDownloaded')}` });
+    const lack = installed.error ? '' : ` — ${t('provider.modelNotDownloaded')}`;
+    options.unshift({ value: model.value, label: model.value + lack });
   }
 
   return (

@@ -354,8 +354,10 @@ const FAULTS: Record<string, Fault> = {
   'a page that the portal leaves while it is read': {
     play: () => {
       plays({ denied: true })();
-      const error = new Error('Execution context was destroyed, most likely because of a navigation.');
-      vi.spyOn(Page.prototype, 'content').mockRejectedValueOnce(error);
+      vi.spyOn(Page.prototype, 'content').mockImplementationOnce(async function (this: Page) {
+        await this.reload();
+        throw new Error('Execution context was destroyed, most likely because of a navigation.');
+      });
     },
     review: BOTH,
     says: 'Done (2 submitted).',

@@ -17,7 +17,7 @@ import {
 import { mayHaveSlippedBy, planSameNameGuard, sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
 import type { AdobeFileMeta } from '../portal/batch-info';
-import { readShownUploads } from '../portal/page/uploads-page';
+import { readPageUploads } from '../portal/page/uploads-page';
 import { type AdobeBatchExecutor, createAdobeBatchExecutor } from '../portal/requests/executor';
 import { type PendingListRead, scanAdobePendingList } from '../portal/requests/lists';
 import { findMissingReleases, type ListedRelease } from '../portal/requests/save-payload';
@@ -135,7 +135,7 @@ async function guardAdobeChunk(guard: Guard, names: string[]) {
 
   if (uncheckedWhy.size > 0) {
     // Another's copy would take this file's texts, and might pass for it. The open page still shows the newest.
-    const entries = (await readShownUploads(run.session.page)) ?? [];
+    const entries = (await readPageUploads(run.session.page)) ?? [];
     const files = [...uncheckedWhy.keys()];
     const shown = planSameNameGuard({ files, listing: { entries, complete: false }, remembered, accepted });
     for (const name of shown.onPortal) {

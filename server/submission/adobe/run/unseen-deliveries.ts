@@ -9,7 +9,7 @@ import { countOf, emitBrowser } from '../../core/run-voice';
 import { transitsTo } from '../../core/same-name/in-transit';
 import { recordInFlight, settle } from '../../core/same-name/portal-session-memory';
 import { sameNameKey } from '../../core/same-name/same-name-guard';
-import { readShownUploads } from '../portal/page/uploads-page';
+import { readPageUploads } from '../portal/page/uploads-page';
 import { confirmAdobeReviewPages } from '../portal/requests/confirmation';
 import { createAdobeBatchExecutor } from '../portal/requests/executor';
 import { makeAdobeReviewPageReader, scanAdobePendingList } from '../portal/requests/lists';
@@ -31,7 +31,7 @@ export async function noteUnseenDeliveries({ session, signal, emit }: AdobeRun):
   const pending = await scanAdobePendingList(exec, { wantedKeys, signal });
   if (pending.kind === 'aborted') return;
   // The open page shows the newest entries also when the list cannot be asked for.
-  const shown = pending.complete ? [] : ((await readShownUploads(session.page)) ?? []);
+  const shown = pending.complete ? [] : ((await readPageUploads(session.page)) ?? []);
   const isUnclaimed = (id: string | number) => !adobeStoreRead.findByFileId(String(id));
   const idOf = new Map(
     [...pending.entries, ...shown]

@@ -21,7 +21,6 @@ import {
   PROPAGATION_MS,
   pause,
   readPageUploads,
-  readShownUploads,
   saveWork,
   throwIfStopped,
 } from './uploads-page';
@@ -87,7 +86,7 @@ async function postVerifySubmission(
   await openUploadsPage(page);
   await pause(PROPAGATION_MS, signal);
   onStep?.('read-context', 'Post-verify: reading portal state…');
-  const uploads = await readShownUploads(page);
+  const uploads = await readPageUploads(page);
   if (!uploads) return null;
   const listed = new Set(tilesOf(names, uploads, ids).map(({ originalName }) => originalName));
   log(`Post-verify: ${names.length - listed.size} gone, ${listed.size} still on portal`);

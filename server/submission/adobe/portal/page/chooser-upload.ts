@@ -22,7 +22,6 @@ import {
   readPageUploads,
   readShownUploads,
   reloadForTiles,
-  rememberPage,
   throwIfStopped,
 } from './uploads-page';
 
@@ -91,13 +90,12 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
     let chunk = planned;
     let baseline = 0;
     const chooser = await onceMoreIfMoved(page, async () => {
-      const assertShown = await rememberPage(page);
       await jsClick(page, UPLOAD_TAB);
       await pause(1500, signal);
       baseline = await countTiles();
       onStep?.('uploading', `Browser upload ${label}: selecting files…`);
       chunk = await stillWhole('adobe', chunk, options.onLeftOut);
-      return chunk.length > 0 ? openChooser(page, assertShown) : undefined;
+      return chunk.length > 0 ? openChooser(page) : undefined;
     });
     if (!chooser) continue;
     throwIfStopped(signal);
@@ -119,7 +117,7 @@ async function deliver(options: BrowserUploadOptions, sending: Sending): Promise
   throwIfStopped(signal);
   onStep?.('uploading', 'Browser upload: confirming uploaded files…');
   await reloadForTiles(page);
-  const listed = namesOf(await readShownUploads(page));
+  const listed = namesOf(await readPageUploads(page));
   for (const name of await readUploadIssueNames(page, signal)) listed.delete(name);
   return listed;
 }
@@ -168,7 +166,7 @@ async function waitForSilence(
   await pollUntil(isOver, { everyMs: LOOK_AGAIN_MS, timeoutMs: await uploadLimitMs(paths), signal });
 }
 
-async function openChooser(page: Page, assertShown: () => Promise<void>): Promise<FileChooser> {
+async function openChooser(page: Page): Promise<FileChooser> {
   // The portal draws two, one of them hidden.
   const found = await page.evaluateHandle(() =>
     [...document.querySelectorAll('button')].find(
@@ -177,7 +175,6 @@ async function openChooser(page: Page, assertShown: () => Promise<void>): Promis
   );
   const browse = found.asElement() as ElementHandle | null;
   if (!browse) {
-    await assertShown();
     log(
       "Browse button not visible after the Upload click — Adobe's Upload button may be disabled (upload limit)",
     );
@@ -204,7 +201,7 @@ async function readUploadIssueNames(page: Page, signal?: AbortSignal): Promise<S
     // Still the grid, every file of which would pass for rejected.
     if (page.url() === grid) return new Set();
     try {
-      return namesOf(await readPageUploads(page));
+      return namesOf(await readShownUploads(page));
     } finally {
       await safeGoto(page, grid, { timeout: 30_000 }).catch(() => {});
     }

@@ -1,5 +1,4 @@
 /* Submits a delivered chunk as a person would: upload its CSV, select its tiles, set the options, save, send. */
-import type { ElementHandle } from 'puppeteer-core';
 import {
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_SUBMIT_DISABLED_MESSAGE,
@@ -30,7 +29,6 @@ import {
   openUploadsPage,
   pause,
   readPageUploads,
-  rememberPage,
   saveWork,
   throwIfStopped,
 } from './uploads-page';
@@ -45,12 +43,13 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
   const chunk = startChunk(options);
   const { page, result, outstanding, signal } = chunk;
   try {
-    const goesOn = await submitGroup(chunk, uploadCsvUntilListed);
+    await uploadCsvUntilListed(chunk);
+    const goesOn = await submitGroup(chunk);
     // The page lists only so many tiles, and a file may be listed late.
     if (goesOn && outstanding.size > 0) {
       await pause(3000, signal);
       chunk.step('read-context', 'Match loop #2 — reading page…');
-      await submitGroup(chunk, readOutstanding);
+      await submitGroup(chunk);
     }
     if (outstanding.size > 0) await reconcile(chunk);
     await openUploadsPage(page);
@@ -67,7 +66,7 @@ export async function submitOnPage(options: PageSubmitOptions): Promise<BatchSub
   return result;
 }
 
-async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
+async function uploadCsvUntilListed(chunk: Chunk): Promise<void> {
   const { page, batch, outstanding, signal, step } = chunk;
   // The CSV writes on every file of its names, also the user's. A load that fails once must not cost the whole batch.
   await openUploadsPage(page).catch(() => openUploadsPage(page));
@@ -76,13 +75,11 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     const turn = `${attempt}/${CSV_ATTEMPTS}`;
     throwIfStopped(signal);
     step('upload-csv', `Uploading CSV (attempt ${turn})…`);
-    const isApplied = await applyCsv(page, batch.csvOf(outstanding), batch.contentType, signal);
+    await applyCsv(page, batch.csvOf(outstanding), batch.contentType, signal);
     step('read-context', `Reading page (attempt ${turn})…`);
     const matches = await readOutstanding(chunk);
     chunk.log(`attempt ${attempt}: ${matches.length} of ${outstanding.size} matched`);
-    // Not again, as the portal may do so after every CSV.
-    if (!isApplied && attempt === 1) continue;
-    if (matches.length > 0 || outstanding.size === 0) return matches;
+    if (matches.length > 0 || outstanding.size === 0) return;
     if (isAtSignIn(page)) throw new ChunkEnd(ADOBE_LOGIN_ERRORS.signInNeeded);
     if (attempt === CSV_ATTEMPTS) {
       throw new ChunkEnd((await readPageUploads(page)) ? NONE_LISTED_MESSAGE : UPLOADS_UNREADABLE_MESSAGE);
@@ -90,29 +87,19 @@ async function uploadCsvUntilListed(chunk: Chunk): Promise<PageUpload[]> {
     step('wait-retry', `No images found, retrying in 60s (${turn})…`);
     await pause(CSV_RETRY_MS, signal);
   }
-  return [];
-}
-
-interface FilledIn {
-  names: string[];
-  ids: ReadonlyMap<string, string>;
-  selectedCount: number;
-  button: ElementHandle;
 }
 
 /** Whether another group may follow. What it leaves outstanding is looked at once more in the end. */
-async function submitGroup(chunk: Chunk, read: (chunk: Chunk) => Promise<PageUpload[]>): Promise<boolean> {
-  const group = await onceMoreIfMoved(chunk.page, async () => fillIn(chunk, await read(chunk)));
-  return group ? submitFilledIn(chunk, group) : false;
+async function submitGroup(chunk: Chunk): Promise<boolean> {
+  const decide = await onceMoreIfMoved(chunk.page, () => fillIn(chunk));
+  return decide();
 }
 
-/** All but the sending. Nothing when these files cannot be submitted. */
-async function fillIn(chunk: Chunk, candidates: PageUpload[]): Promise<FilledIn | undefined> {
+/** Gives what is to become of the group, the sending included: on another page nothing of it would be selected. */
+async function fillIn(chunk: Chunk): Promise<() => Promise<boolean>> {
   const { page, batch, signal, step } = chunk;
   throwIfStopped(signal);
-  // Asked before anything is given up: on a page that came in between nothing is selected.
-  const assertShown = await rememberPage(page);
-  const { own: group, surplus } = tellCopies(candidates, chunk.sentAgain);
+  const { own: group, surplus } = tellCopies(await readOutstanding(chunk), chunk.sentAgain);
   chunk.ledger.recordTiles(group);
   // Of a file that a request has sent, any copy may be the one in review.
   const unsent = surplus.filter(({ originalName }) => !chunk.sent.has(originalName));
@@ -120,12 +107,11 @@ async function fillIn(chunk: Chunk, candidates: PageUpload[]): Promise<FilledIn 
   const names = group.map(({ originalName }) => originalName);
   chunk.onListed?.(new Map(group.map(({ originalName, id }) => [originalName, id])));
   chunk.log(`${group.length} of ${chunk.outstanding.size} remaining matched`);
-  if (group.length === 0) return undefined;
-  const fail = async (reason: string) => {
-    await assertShown();
+  if (group.length === 0) return async () => false;
+  const fail = (reason: string) => async () => {
     chunk.log(reason);
     await chunk.onFailed?.(names, reason);
-    return undefined;
+    return false;
   };
 
   step('select-all', `Selecting ${group.length} tiles…`);
@@ -150,49 +136,49 @@ async function fillIn(chunk: Chunk, candidates: PageUpload[]): Promise<FilledIn 
 
   const { ok, reason } = await assertContentTypeApplied(page, batch);
   if (!ok) {
-    await assertShown();
-    step('find-submit', `Content type not verified (${reason}) — stopping run`);
-    await chunk.giveUp(names, `Content type not verified: ${reason}`);
-    throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
+    return async () => {
+      step('find-submit', `Content type not verified (${reason}) — stopping run`);
+      await chunk.giveUp(names, `Content type not verified: ${reason}`);
+      throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
+    };
   }
   step('find-submit', 'Looking for submit button…');
   let button = await findSubmitButton(page);
   if (!button) return fail('Submit button not found');
 
-  for (let seconds = 0; !chunk.dryRun && (await isSubmitDisabled(button)); seconds++) {
+  if (chunk.dryRun) {
+    return async () => {
+      chunk.onStep?.('find-submit', `DRY RUN ${chunk.label}: Submit button found — not clicking.`);
+      await chunk.reportSubmitted(names, ids, selected.size);
+      if (chunk.outstanding.size === 0) return false;
+      await safeReload(page, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
+      return true;
+    };
+  }
+  for (let seconds = 0; await isSubmitDisabled(button); seconds++) {
     if (seconds === MAX_SAVING_SECONDS) {
-      await assertShown();
-      step('find-submit', 'Submit button disabled — cleaning up this batch');
-      await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
-      throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
+      return async () => {
+        step('find-submit', 'Submit button disabled — cleaning up this batch');
+        await chunk.giveUp(names, ADOBE_SUBMIT_DISABLED_MESSAGE);
+        throw new ChunkEnd(ADOBE_SUBMIT_DISABLED_MESSAGE);
+      };
     }
     await pause(1000, signal);
     // The page may draw another one once it has saved.
     button = (await findSubmitButton(page)) ?? button;
   }
-  return { names, ids, selectedCount: selected.size, button };
-}
-
-async function submitFilledIn(chunk: Chunk, group: FilledIn): Promise<boolean> {
-  const { page, signal } = chunk;
-  const { names, ids, selectedCount, button } = group;
-  if (chunk.dryRun) {
-    chunk.onStep?.('find-submit', `DRY RUN ${chunk.label}: Submit button found — not clicking.`);
-    await chunk.reportSubmitted(names, ids, selectedCount);
-    if (chunk.outstanding.size === 0) return false;
-    await safeReload(page, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
+  const submit = button;
+  return async () => {
+    throwIfStopped(signal);
+    chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));
+    for (const name of names) chunk.sent.add(name);
+    await sendForModeration(page, submit, chunk).catch((error) => {
+      // What became of the files is asked also when the portal has gone on to another page meanwhile.
+      if (!hasMovedOn(page, error)) throw error;
+    });
+    await confirmSent(chunk, names, ids);
     return true;
-  }
-  throwIfStopped(signal);
-  chunk.onSending?.(new Map(names.map((name) => [name, ids.get(name)])));
-  for (const name of names) chunk.sent.add(name);
-  await sendForModeration(page, button, chunk).catch((error) => {
-    // What became of the files is asked in any case.
-    if (!hasMovedOn(page, error)) throw error;
-    chunk.log(`the portal has moved on to another page during the submit (${errorText(error)})`);
-  });
-  await confirmSent(chunk, names, ids);
-  return true;
+  };
 }
 
 /** Without those whose names the user's own files bear as well: these are decided now. */

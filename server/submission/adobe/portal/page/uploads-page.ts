@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import { ABORTED_ERROR } from '../../../../../common/jobs/history';
-import { errorText } from '../../../../lib/error-text';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { pollUntil, sleep } from '../../../../lib/waits';
 import { safeGoto, safeReload } from '../../../browser/navigation';
@@ -61,14 +60,14 @@ export function reloadForTiles(page: Page): Promise<void> {
 }
 
 /** As of the page's last load: clicks made since do not show. Null when the page carries no records at all. */
-export async function readPageUploads(page: Page): Promise<PageUpload[] | null> {
-  const listed = parsePageContext(await page.content());
-  return listed?.map(({ fileId, originalName }) => ({ id: fileId, originalName })) ?? null;
+export function readPageUploads(page: Page): Promise<PageUpload[] | null> {
+  return onceMoreIfMoved(page, () => readShownUploads(page));
 }
 
-/** For who finds the uploads page open. */
-export function readShownUploads(page: Page): Promise<PageUpload[] | null> {
-  return onceMoreIfMoved(page, () => readPageUploads(page));
+/** Of whichever page is open. */
+export async function readShownUploads(page: Page): Promise<PageUpload[] | null> {
+  const listed = parsePageContext(await page.content());
+  return listed?.map(({ fileId, originalName }) => ({ id: fileId, originalName })) ?? null;
 }
 
 export async function clickIfExists(page: Page, selector: string, label: string): Promise<boolean> {
@@ -99,22 +98,22 @@ export function hasMovedOn(page: Page, error: unknown): boolean {
   return isOfGonePage(error) && !isGone(page);
 }
 
-/** For work that sends nothing: what such a move has broken off is done once more, on the uploads page. */
+/**
+ * The portal goes on to another page by itself, as to renew a session. Work that sends nothing for review, and does not
+ * leave its page itself, is then done once more on the uploads page. The second time counts as it is: the portal may
+ * well do so each time.
+ */
 export async function onceMoreIfMoved<Result>(page: Page, work: () => Promise<Result>): Promise<Result> {
-  try {
-    return await work();
-  } catch (error) {
-    if (!hasMovedOn(page, error)) throw error;
-    log(`The portal has moved on to another page — once more (${errorText(error)})`);
+  const shown = await page.evaluateHandle('document').catch(() => undefined);
+  const [first] = await Promise.allSettled([work()]);
+  const hasStayed = await shown?.evaluate(() => true).catch(() => false);
+  if (!hasStayed && !isGone(page)) {
+    log('The portal has moved on to another page — once more');
     await openUploadsPage(page);
     return work();
   }
-}
-
-/** Gives a check that fails, as any step would during the move, once the page of this moment was left. */
-export async function rememberPage(page: Page): Promise<() => Promise<void>> {
-  const shown = await page.evaluateHandle('document');
-  return () => shown.evaluate(() => {});
+  if (first.status === 'rejected') throw first.reason;
+  return first.value;
 }
 
 export async function uploadCsv(page: Page, csvPath: string): Promise<void> {
@@ -138,29 +137,17 @@ export async function uploadCsv(page: Page, csvPath: string): Promise<void> {
   log('CSV uploaded');
 }
 
-/**
- * Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. False when
- * the portal went on to another page before the reload, and may not have got the text.
- */
-export async function applyCsv(
-  page: Page,
-  csv: string,
-  kind: string,
-  signal?: AbortSignal,
-): Promise<boolean> {
+/** Uploads the text, and reloads the page once the portal has applied it. A failed upload shows in the tiles. */
+export async function applyCsv(page: Page, csv: string, kind: string, signal?: AbortSignal): Promise<void> {
   const path = join(tmpdir(), `adobestock_${kind}_${Date.now()}.csv`);
   await writeFile(path, csv, { flag: 'wx', mode: 0o600 });
   try {
-    const assertShown = await rememberPage(page);
-    await uploadCsv(page, path);
-    await pause(PROPAGATION_MS, signal);
-    const hasStayed = await assertShown().then(
-      () => true,
-      () => false,
-    );
+    await onceMoreIfMoved(page, async () => {
+      await uploadCsv(page, path);
+      await pause(PROPAGATION_MS, signal);
+    });
     await reloadForTiles(page);
     await pause(PROPAGATION_MS, signal);
-    return hasStayed;
   } finally {
     await rm(path, { force: true }).catch(() => {});
   }

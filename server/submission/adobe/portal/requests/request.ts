@@ -5,7 +5,7 @@ import { errorText } from '../../../../lib/error-text';
 import { HttpFailure } from '../../../../lib/http-client';
 import { assertAnswered, requestFromPage } from '../../../browser/portal-request';
 import { recordAgencyReply } from '../../../recorder/recorder';
-import { onceMoreIfMoved } from '../page/uploads-page';
+import { hasMovedOn, openUploadsPage } from '../page/uploads-page';
 import { PORTAL_URLS } from '../urls';
 import { buildAdobeGetHeaders, buildAdobePostHeaders, extractCsrfToken } from './addresses';
 import {
@@ -84,8 +84,12 @@ async function issueRequest(
   const start = Date.now();
   const send = () => requestFromPage(page, { ...request, timeoutMs }, signal);
   try {
-    // A write that was broken off may have arrived.
-    const answer = await (request.method === 'GET' ? onceMoreIfMoved(page, send) : send());
+    const answer = await send().catch(async (error) => {
+      // A write that was broken off may have arrived.
+      if (request.method !== 'GET' || !hasMovedOn(page, error)) throw error;
+      await openUploadsPage(page);
+      return send();
+    });
     const { status, text } = assertAnswered(answer);
     logApi(`${what} → status=${status} len=${text.length}`);
     recordAdobeApiReply(request, { status, text });

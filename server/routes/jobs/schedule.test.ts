@@ -121,7 +121,10 @@ it('a run that somebody has started by hand goes on when a schedule of its files
   createJob({ ...job, files: ['a.jpg'] });
   addScheduleRow('/w/a.jpg');
   createJob({ ...job, files: ['a.jpg'], scheduleKeys: [a] });
-  expect(await ask('DELETE', '/api/schedule', { keys: [a] })).toMatchObject([200, { stillSent: 1 }]);
+  // "Submit to" has no job.
+  addTask({ type: 'getty', folder: '/w', files: ['a.jpg', 'x.jpg'], status: 'running' });
+  const keys = [a, { ...a, agency: 'getty' }];
+  expect(await ask('DELETE', '/api/schedule', { keys })).toMatchObject([200, { stillSent: 2 }]);
   expect(runs.active.get('adobe')?.askedToStop).toBe(false);
 });
 

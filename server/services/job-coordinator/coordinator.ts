@@ -7,6 +7,7 @@ import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { submittedAmong } from '../schedule/already-submitted';
 import { writebackJobTerminal } from '../schedule/schedule-writeback';
+import { listTasks } from '../status-controller/queue/processing-queue';
 import { awaitedCheck, settleDependents } from './ai-dependents';
 import { noteDescribed } from './described-files';
 import { deleteStoppedJob, endStep, endSteps } from './endings';
@@ -162,19 +163,23 @@ export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
 /** How many of these files are still to be sent by runs that go on. To be asked when those that shall end were stopped. */
 export function countStillSent(keys: readonly ScheduleKey[]): number {
   const isNamed = namedBy(keys);
-  const running = getHoldingSteps().filter(({ status }) => status === 'running');
-  const counts = running.map((step) => {
-    const { folder } = getJob(step.jobId)!;
-    const files = step.files.filter((file) => isNamed(step, folder, file));
-    const paths = files.map((file) => resolve(folder, file));
-    return paths.length - submittedAmong(step.type, paths).length;
+  const steps = getHoldingSteps().filter(({ status }) => status === 'running');
+  const running = [
+    ...steps.map((step) => ({ ...step, folder: getJob(step.jobId)!.folder })),
+    // What a page has started itself has no step.
+    ...listTasks(({ status, stepId }) => status === 'running' && !stepId),
+  ];
+  const counts = running.map(({ type, folder, files }) => {
+    const named = files.filter((file) => isNamed({ type }, folder, file));
+    const paths = named.map((file) => resolve(folder, file));
+    return paths.length - submittedAmong(type, paths).length;
   });
   return counts.reduce((sum, count) => sum + count, 0);
 }
 
 function namedBy(keys: readonly ScheduleKey[]) {
   const named = new Set(keys.map(({ filePath, agency }) => `${agency} ${normalizePath(filePath)}`));
-  return ({ type }: JobStep, folder: string, file: string) =>
+  return ({ type }: Pick<JobStep, 'type'>, folder: string, file: string) =>
     named.has(`${type} ${submitFileKey(folder, file)}`);
 }
 

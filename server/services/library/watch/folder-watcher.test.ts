@@ -294,6 +294,27 @@ test.each([
   expect(titleOf(at(moved))).toBe('Mine');
 });
 
+test.each([
+  ['written and then renamed', 'Photos/Trip/pass.mp4', ['write', 'move']],
+  ['renamed and then written', 'Photos/Trip/pass.mp4', ['move', 'write']],
+  ['written and then moved', 'Photos/Old/clip.mp4', ['write', 'move']],
+  ['moved and then written', 'Photos/Old/clip.mp4', ['move', 'write']],
+])('what another program has just %s keeps its texts', async (_, to, steps) => {
+  const clip = makeFile('Photos/Trip/clip.mp4');
+  await readMetadata(clip);
+  getDb().exec("UPDATE image_metadata SET title = 'Mine'");
+  await watch(root);
+  let place = clip;
+  for (const step of steps) {
+    if (step === 'move') place = at(to);
+    if (step === 'move') renameSync(clip, place);
+    else writeFileSync(place, 'the same clip with a rating');
+    await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(place));
+  }
+  await untilIndexed(place);
+  expect(titleOf(place)).toBe('Mine');
+});
+
 test('when one of two copies is deleted, the other keeps what was entered for it', async () => {
   await watch(root);
   const [kept, copy] = [makeFile('Photos/Old/clip.mp4'), makeFile('Photos/New/clip.mp4')];

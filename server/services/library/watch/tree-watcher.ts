@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
@@ -16,8 +17,8 @@ import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
 export type Found = 'folder' | 'file' | 'other' | 'gone';
 
 interface TreeListener {
-  /** May repeat itself: one change on disk often makes several events. */
-  onChange(path: string, found: Found): void;
+  /** May repeat itself: one change on disk often makes several events. Of what lies in new folders it gives no `stats`. */
+  onChange(path: string, found: Found, stats?: Stats): void;
   /**
    * Called once when the watch broke off by itself: the folder vanished, or the system gave up. `hasMissed` when the
    * folder may have changed meanwhile without a word.
@@ -101,8 +102,8 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
     return close();
   }
 
-  function report(path: string, found: Found): void {
-    if (!isOver) onChange(join(root, belowRoot(path)), found);
+  function report(path: string, found: Found, stats?: Stats): void {
+    if (!isOver) onChange(join(root, belowRoot(path)), found, stats);
   }
 
   async function lookAtUnread(): Promise<void> {
@@ -115,9 +116,9 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
       if (name === '') {
         if (type === 'delete') end('the folder is gone');
       } else {
-        const found = await findAt(path);
+        const { found, stats } = await findAt(path);
         if (found === 'gone' && (await hasOtherDrive())) return end(OTHER_DRIVE);
-        report(path, found);
+        report(path, found, stats);
         if (found !== 'folder') notFolders.push(path);
         else if (type === 'create') noteArrival(path);
       }
@@ -189,12 +190,13 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   };
 }
 
-async function findAt(path: string): Promise<Found> {
+async function findAt(path: string): Promise<{ found: Found; stats?: Stats }> {
   try {
-    return kindOf(await lstat(path));
+    const stats = await lstat(path);
+    return { found: kindOf(stats), stats };
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
-    return code === 'ENOENT' || code === 'ENOTDIR' ? 'gone' : 'other';
+    return { found: code === 'ENOENT' || code === 'ENOTDIR' ? 'gone' : 'other' };
   }
 }
 

@@ -442,6 +442,25 @@ it('offers every file of a request that was given up for another try', async () 
   });
 });
 
+it('offers also those photos of a long submission whose parts it had not listed when the AI was given up', async () => {
+  routes['GET /api/ai/batch/status'] = () => ({ running: true, pendingPaths: paths(1) });
+  const files = paths(100);
+  const job = { batchGroup: 'job-1', batchGroupTotal: 100 };
+  addRow({ ...job, type: 'ai', status: 'running', files: files.slice(0, 25) });
+  addRow({ ...job, type: 'ai', files: files.slice(25, 50) });
+  await pass(6000);
+  rows = [files.slice(0, 50), files.slice(50)].map((lost) =>
+    addRow({ ...job, type: 'adobe', status: 'error', leftBehind: { files: lost } }),
+  );
+  addRow({ type: 'adobe', status: 'error', batchGroup: 'job-2', leftBehind: { files: ['/p/other.jpg'] } });
+  runs[0]?.send(frame('error', files[0]), frame('batch_aborted', '', { stopReason: 'refused' }));
+  runs[0]?.end();
+  await pass();
+  const { redoablePaths = [], ...summary } = page.taskStore.get().aiRunSummary ?? {};
+  expect(summary).toMatchObject({ total: 100, stopReason: 'refused' });
+  expect([...redoablePaths].sort()).toEqual([...files].sort());
+});
+
 it('describes one photo before the rest of a long request, which is summed up at its own end', async () => {
   const files = paths(60);
   page.addTask('ai', '/p', { files });

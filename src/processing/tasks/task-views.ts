@@ -60,6 +60,8 @@ export interface TaskView extends OfShownTask, OfRun {
    */
   dryRuns?: 'all' | 'some';
   error: string | null;
+  /** Nobody has told the error: it is concluded from what the run itself has counted. */
+  isErrorConcluded?: boolean;
   /** The names of files that were not sent, because the AI has given them no texts. */
   leftBehind: string[];
   /** What the last submission asks its user to do at the agency, until the next one begins. */
@@ -119,6 +121,7 @@ export function buildTaskViews(
       ...agencyProgress(ofType, pipelines[type]),
       dryRuns: dryRunsAmong(ofType.filter(isFinished)),
       error: view.error ?? error,
+      isErrorConcluded: status === 'error' && !error && shown.runCounts?.succeeded === 0,
       advice: pipelines[type].summary?.advice ?? earlierAdvice(ofType, shown),
       waitReason: queued.length > 0 && slotWaits.has(type) ? 'previous-run-closing' : undefined,
     };

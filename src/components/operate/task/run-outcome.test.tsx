@@ -51,6 +51,7 @@ function show(...tasks: Partial<ProcessingTask>[]) {
   serve({
     'GET /api/microstock/history': () => [
       ...[row('old', 9, 9), row('good', 9, 0), row('ready', 3, 0), row('described', 0, 2)],
+      row('mixed', 2, 1),
     ],
   });
   const whole = tasks.map((task, at) => ({ ...DONE, id: `${at}`, ...task }));
@@ -128,6 +129,13 @@ it('does not say that nothing was submitted when another run has sent files', as
   });
   show({ status: 'error', error: 'Nothing was submitted', ...counts(0, 1) }, counts(1, 0));
   await screen.findByText('2 sent · ✓1 · ✗1');
+});
+
+it('does not say that nothing was submitted when the run has found other files of its own in review', async () => {
+  const runCounts = { attempted: 1, succeeded: 0, failed: 1, deferred: 2 };
+  show({ status: 'error', error: 'Nothing was submitted', runId: 'mixed', runCounts });
+  await screen.findByText('3 sent · ✓2 · ✗1');
+  screen.getByText('Partly failed');
 });
 
 it('says of new AI work that it waits, not that the last has ended', async () => {

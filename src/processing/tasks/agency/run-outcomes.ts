@@ -69,7 +69,7 @@ function countsOf({ batchCount, submitted, failed, skipped }: HistoryRun): RunCo
 }
 
 export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): TaskView[] {
-  const applied = views.map((view) => {
+  const applied = views.map((view): TaskView => {
     if (view.type === 'ai' || !isFinished(view)) return view;
     // A run that skipped every file has no row, and must not look like one that sent them. Nor may a dry run have one
     // for what it has uploaded.
@@ -79,7 +79,10 @@ export function applyRunOutcomes(views: TaskView[], outcomes: RunOutcomes): Task
     const incomplete = view.runCounts?.incomplete ?? 0;
     const attempted = counts.attempted + incomplete;
     const runCounts = { ...counts, attempted, deferred: counts.deferred + incomplete, incomplete };
-    return attempted >= known ? { ...view, runCounts } : view;
+    if (attempted < known) return view;
+    // A run leaves out of its own count what it has found in review. That was submitted all the same.
+    const isRefuted = view.isErrorConcluded && counts.succeeded > 0;
+    return { ...view, runCounts, ...(isRefuted && { status: 'done', error: null }) };
   });
   return applied.some((view, at) => view !== views[at]) ? applied : views;
 }

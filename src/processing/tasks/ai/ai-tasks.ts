@@ -2,6 +2,7 @@ import { t } from 'i18next';
 import type { BatchProgress } from '../../../../common/ai/batch';
 import { preflightFailureText, readableAiError } from '../../../lib/ai/messages';
 import { fileNameOf } from '../../../lib/files/paths';
+import { fetchQueueTasks } from '../../../lib/jobs/queue';
 import {
   fetchAiBatchStatus,
   isBatch,
@@ -319,12 +320,29 @@ function endBatch(batch: Batch): void {
   tellObservers((observer) => observer.onAiBatchDone?.());
   const record = records.get(key);
   records.delete(key);
-  const summary = record && summarizeAiRun(record, task.batchGroupTotal ?? total);
-  const isFromAuto = isCoordinatorManaged(task) && !ownJobs.has(key);
+  if (record) void showSummary(record, task, task.batchGroupTotal ?? total);
+}
+
+async function showSummary(record: AiRunFailures, task: ProcessingTask, total: number): Promise<void> {
+  if (record.stopReason !== null && isCoordinatorManaged(task))
+    recordUnprocessed(record, await leftBehindBy(task), record.stopReason);
+  const summary = summarizeAiRun(record, total);
+  const isFromAuto = isCoordinatorManaged(task) && !ownJobs.has(groupKeyOf(task));
   if (!summary || (isFromAuto && saysNothingNew(summary))) return;
   const { aiRunSummary: unread } = taskStore.get();
   const numbers = { ...unread?.numbers, ...task.numbers };
   taskStore.set({ aiRunSummary: { ...joinSummaries(unread, summary), numbers, folder: task.folder } });
+}
+
+/**
+ * The AI work of a long job is listed little by little, and may be given up before the page has seen all of it. By then
+ * the job's submissions name every file that has got no texts.
+ */
+async function leftBehindBy({ batchGroup }: ProcessingTask): Promise<string[]> {
+  const rows = (await fetchQueueTasks()) ?? [];
+  return rows
+    .filter((row) => row.batchGroup === batchGroup)
+    .flatMap(({ folder, leftBehind }) => fullPathsOf({ folder, files: leftBehind?.files ?? [] }));
 }
 
 /** For a task that has waited until others had described its files. Its request may have been summed up only then. */

@@ -7,7 +7,6 @@ import {
   readFileSync,
   renameSync,
   rmSync,
-  type Stats,
   statSync,
   utimesSync,
   writeFileSync,
@@ -40,7 +39,7 @@ import type { Found } from './watch/tree-watcher';
  * never shown for another one. So each clip holds the number of its picture, and so does all that is stored about it.
  */
 
-type Listener = (path: string, found: Found, stats?: Stats) => void;
+type Listener = (path: string, found: Found) => void;
 const { listeners, begun } = vi.hoisted(() => ({
   listeners: new Map<string, Listener>(),
   begun: { count: 0 },
@@ -136,7 +135,7 @@ async function begin(): Promise<World> {
   const vacated = new Map<string, number>();
   /** Where something is stored for longer of clips that have left: with their folder, or just before the end. */
   const leftBehind = new Map<string, number>();
-  /** Changed, or moved by another program, in the last five seconds. What is both is not always known again. */
+  /** Changed, or moved by another program, in the last five seconds. Nobody could know again what is both. */
   const [changed, moved] = [new Set<number>(), new Set<number>()];
   /** Got another name in the last five seconds. Nobody could know again what has moved, too. */
   const renamed = new Set<number>();
@@ -177,10 +176,7 @@ async function begin(): Promise<World> {
     const before = disk;
     disk = look();
     const tell = (place: string, found: Found) => {
-      const stats = statSync(at(place), { throwIfNoEntry: false });
-      for (const [root, listener] of listeners) {
-        if (at(place).startsWith(root)) listener(at(place), found, stats);
-      }
+      for (const [root, listener] of listeners) if (at(place).startsWith(root)) listener(at(place), found);
     };
     const isGone = (place: string) => before.has(place) && !disk.has(place);
     for (const [place, state] of before) {
@@ -232,7 +228,6 @@ async function begin(): Promise<World> {
 
   /** Of a clip that another program has moved. */
   function noteMove(picture: number, from: string, to: string, isInFolder: boolean): void {
-    if (changed.has(picture)) givenUp.add(picture);
     const isBack = isAtOrIn(from, 'Away') && !isAtOrIn(to, 'Away');
     if (isBack && page?.picture === picture) page.isOnItsWay = true;
     if (isBack && [...leftBehind].some(([place, other]) => other === picture && place !== to)) {
@@ -257,7 +252,7 @@ async function begin(): Promise<World> {
 
   const ACTIONS: Record<string, (from: string, to: string) => unknown> = {
     'Explorer moves': (from, to) => {
-      if (!isFree(from, to)) return;
+      if (!isFree(from, to) || clipsIn(from).some((clip) => changed.has(pictureAt(clip)))) return;
       mkdirSync(dirname(at(to)), { recursive: true });
       renameSync(at(from), at(to));
       for (const clip of clipsIn(from)) {
@@ -268,7 +263,7 @@ async function begin(): Promise<World> {
     },
     'Explorer renames': (from, to) => {
       const picture = pictureAt(from);
-      if (!isFree(from, to)) return;
+      if (!isFree(from, to) || changed.has(picture)) return;
       renameSync(at(from), at(to));
       // Nobody can tell which of two copies it was.
       const copies = [...disk.keys()].filter((place) => isClip(place) && pictureAt(place) === picture);
@@ -284,12 +279,11 @@ async function begin(): Promise<World> {
       cpSync(at(from), at(to), { recursive: true, preserveTimestamps: true });
     },
     'Editor changes': (clip) => {
-      if (!disk.has(clip)) return;
+      if (!disk.has(clip) || moved.has(pictureAt(clip))) return;
       const { mtime } = statSync(at(clip));
       writeFileSync(at(clip), `${readFileSync(at(clip), 'utf8')} `);
       utimesSync(at(clip), mtime, mtime);
       changed.add(pictureAt(clip));
-      if (moved.has(pictureAt(clip))) givenUp.add(pictureAt(clip));
     },
     'Camera brings': (clip) => {
       if (!disk.has(clip) && !vacated.has(clip) && !leftBehind.has(clip)) addClip(at(clip));

@@ -14,7 +14,6 @@ import { bringBack, dropDeleted, keepDeleted } from '../records/deleted-outside'
 import { findGone } from '../records/gone-files';
 import { folderOf, followMoved, mayBeRenamed, nameKey } from '../records/moved-outside';
 import { rebaserOf } from '../records/rebase';
-import { forgetLooks, noteLeft } from '../records/recent-looks';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
 import { forgetInJobs } from '../records/rekey-jobs';
@@ -62,9 +61,7 @@ export function queueFileDelete(filePath: string): void {
     deletions.add(path);
     // On Linux it may have come under a new letter case, of which some hear first. Elsewhere none of them is left.
     const isAnother = process.platform === 'linux' && came.get(pathKey(path)) !== path;
-    if (isAnother) continue;
-    came.delete(pathKey(path));
-    noteLeft(path, isPerhapsFolder(path));
+    if (!isAnother) came.delete(pathKey(path));
   }
 }
 
@@ -96,7 +93,6 @@ export async function drainFileChanges(): Promise<void> {
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   // Only now it is known when photos were taken that have been exported anew.
   await giveBack();
-  if (additions.size + deletions.size + lookedAfter.size === 0) forgetLooks();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
 }
 

@@ -294,25 +294,19 @@ test.each([
   expect(titleOf(at(moved))).toBe('Mine');
 });
 
-test.each([
-  ['written and then renamed', 'Photos/Trip/pass.mp4', ['write', 'move']],
-  ['renamed and then written', 'Photos/Trip/pass.mp4', ['move', 'write']],
-  ['written and then moved', 'Photos/Old/clip.mp4', ['write', 'move']],
-  ['moved and then written', 'Photos/Old/clip.mp4', ['move', 'write']],
-])('what another program has just %s keeps its texts', async (_, to, steps) => {
-  const clip = makeFile('Photos/Trip/clip.mp4');
-  await readMetadata(clip);
+test('what another program renames keeps its texts, and the next file of its old name gets none', async () => {
+  const scan = makeFile('Photos/Trip/scan.mp4');
+  await readMetadata(scan);
   getDb().exec("UPDATE image_metadata SET title = 'Mine'");
   await watch(root);
-  let place = clip;
-  for (const step of steps) {
-    if (step === 'move') place = at(to);
-    if (step === 'move') renameSync(clip, place);
-    else writeFileSync(place, 'the same clip with a rating');
-    await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(place));
-  }
-  await untilIndexed(place);
-  expect(titleOf(place)).toBe('Mine');
+  const [first, next] = [at('Photos/Trip/castle.mp4'), at('Photos/Trip/lake.mp4')];
+  renameSync(scan, first);
+  await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(first));
+  writeFileSync(scan, 'the next scan');
+  await vi.waitFor(() => expect(lstat).toHaveResolvedWith(expect.objectContaining({ size: 13 })));
+  renameSync(scan, next);
+  await untilIndexed(next);
+  expect([first, next].map(titleOf)).toEqual(['Mine', '']);
 });
 
 test('when one of two copies is deleted, the other keeps what was entered for it', async () => {

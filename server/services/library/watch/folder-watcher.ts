@@ -1,4 +1,3 @@
-import type { Stats } from 'node:fs';
 import { dirname, extname } from 'node:path';
 import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
@@ -16,7 +15,6 @@ import {
 } from '../../sources/index-gate';
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
-import { forgetLooks, noteLook } from '../records/recent-looks';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -119,7 +117,6 @@ export async function stopWatching(): Promise<void> {
   resetRootTracking();
   await followLast();
   dropPendingFileChanges(() => true);
-  forgetLooks();
   clearFolderIndexGate();
   log('all watchers stopped');
   await Promise.all(closing);
@@ -197,7 +194,7 @@ async function attachWatcher(root: string, hasMissed = false): Promise<boolean> 
     log(`watcher error on ${root}: ${reason}`);
     if (watched) detach(watched, { missesNow });
   };
-  const onChange = (path: string, found: Found, stats?: Stats) => handleFsEvent(rootKey, path, found, stats);
+  const onChange = (path: string, found: Found) => handleFsEvent(rootKey, path, found);
   const watch = await watchTree(root, { onChange, onEnd }).catch((error) => {
     log(`failed to watch ${root}: ${error.message}`);
   });
@@ -251,14 +248,11 @@ function detach(watched: WatchedRoot, { seedSkipped = false, missesNow = false }
   else requestWatch(rootKey, root, attach, { resume: hasLived ? 'restart' : 'cadence', seedSkipped });
 }
 
-function handleFsEvent(rootKey: string, path: string, found: Found, stats?: Stats): void {
+function handleFsEvent(rootKey: string, path: string, found: Found): void {
   if (!session) return;
   // Also for what is of no interest: as long as something is written, nothing has settled.
   scheduleSettle();
-  if (found === 'file' && getMediaType(extname(path))) {
-    if (stats) noteLook(path, stats);
-    queueFileAdd(path);
-  }
+  if (found === 'file' && getMediaType(extname(path))) queueFileAdd(path);
   if (found === 'gone') noteVanished(path);
   if (found === 'folder') {
     scheduleFolderChanged(dirname(path));

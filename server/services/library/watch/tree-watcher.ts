@@ -1,4 +1,3 @@
-import type { Stats } from 'node:fs';
 import { lstat, realpath } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
@@ -17,8 +16,8 @@ import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
 export type Found = 'folder' | 'file' | 'other' | 'gone';
 
 interface TreeListener {
-  /** May repeat itself: one change on disk often makes several events. Of what lies in new folders it gives no `stats`. */
-  onChange(path: string, found: Found, stats?: Stats): void;
+  /** May repeat itself: one change on disk often makes several events. */
+  onChange(path: string, found: Found): void;
   /**
    * Called once when the watch broke off by itself: the folder vanished, or the system gave up. `hasMissed` when the
    * folder may have changed meanwhile without a word.
@@ -102,8 +101,8 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
     return close();
   }
 
-  function report(path: string, found: Found, stats?: Stats): void {
-    if (!isOver) onChange(join(root, belowRoot(path)), found, stats);
+  function report(path: string, found: Found): void {
+    if (!isOver) onChange(join(root, belowRoot(path)), found);
   }
 
   async function lookAtUnread(): Promise<void> {
@@ -116,9 +115,9 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
       if (name === '') {
         if (type === 'delete') end('the folder is gone');
       } else {
-        const { found, stats } = await findAt(path);
+        const found = await findAt(path);
         if (found === 'gone' && (await hasOtherDrive())) return end(OTHER_DRIVE);
-        report(path, found, stats);
+        report(path, found);
         if (found !== 'folder') notFolders.push(path);
         else if (type === 'create') noteArrival(path);
       }
@@ -190,13 +189,12 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   };
 }
 
-async function findAt(path: string): Promise<{ found: Found; stats?: Stats }> {
+async function findAt(path: string): Promise<Found> {
   try {
-    const stats = await lstat(path);
-    return { found: kindOf(stats), stats };
+    return kindOf(await lstat(path));
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
-    return { found: code === 'ENOENT' || code === 'ENOTDIR' ? 'gone' : 'other' };
+    return code === 'ENOENT' || code === 'ENOTDIR' ? 'gone' : 'other';
   }
 }
 

@@ -246,6 +246,17 @@ describe('the submit on the uploads page', () => {
     expect([failed, result.error]).toEqual([{}, UPLOADS_UNREADABLE_MESSAGE]);
   });
 
+  test('a session that is renewed during the retry does not end the batch', async () => {
+    add('a.jpg');
+    Object.assign(adobe.state.plays, { renewsSilently: true, declined: 'all' });
+    const onStep = (_: string, message: string) => {
+      if (message.includes('Uploading retry CSV'))
+        adobe.state.plays.sessionEndsAtClick = 'tc-reviewed-guidelines';
+    };
+    const { result, failed } = await submit(['a.jpg'], {}, { onStep });
+    expect([result.error, result.unknownNames, failed]).toEqual([undefined, ['a.jpg'], {}]);
+  });
+
   test('a content type that did not take stops before Submit, and clears only clean-checked files', async () => {
     adobe.state.plays.banner = true;
     add('a.jpg');

@@ -16,6 +16,7 @@ import { findSubmitButton, sendForModeration } from './send';
 import { selectTilesByContext } from './tiles';
 import {
   applyCsv,
+  hasMovedOn,
   log,
   openUploadsPage,
   PROPAGATION_MS,
@@ -56,7 +57,10 @@ export async function confirmSent(chunk: Chunk, names: string[], ids: Ids, isRet
 
   chunk.log(`${leftovers.length} tiles still on portal — retrying once`);
   chunk.step('submit', `Retrying ${leftovers.length} stuck tiles…`);
-  await retryLeftoverTiles(chunk, leftovers, ids);
+  await retryLeftoverTiles(chunk, leftovers, ids).catch((error) => {
+    // They are asked about also when the portal has gone on to another page meanwhile.
+    if (!hasMovedOn(chunk.page, error)) throw error;
+  });
   await confirmSent(chunk, leftovers, ids, true);
 }
 

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path';
 import { expect, it } from 'vitest';
 import {
   addScheduleRow,
@@ -94,7 +95,9 @@ it.each([
     for (const { filePath } of [a, b]) addScheduleRow(filePath);
     createJob({ ...job, files: ['a.jpg', 'b.jpg', ...others], scheduleKeys: [a, b] });
     for (const path of sent)
-      getDb().prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`).run(path);
+      getDb()
+        .prepare(`INSERT INTO adobe_submissions (file_path, status) VALUES (?, 'submitted')`)
+        .run(resolve(path));
     await ask('POST', '/api/schedule', { filePaths: anew, agency: 'adobe', scheduledAt: '2037-03-07 09:00' });
     await ask('DELETE', '/api/schedule', { keys: before });
     expect(await ask('DELETE', '/api/schedule', { keys: cleared })).toEqual([

@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -113,7 +113,9 @@ function play(history: string): void {
 function submitted(): Record<string, string> {
   const sql = 'SELECT file_path, title FROM adobe_submissions JOIN image_metadata USING (file_path)';
   const rows = getDb().prepare<[], [string, string]>(sql).raw().all();
-  return Object.fromEntries(rows.map(([path, title]) => [path.slice(root.length + 1), title]));
+  return Object.fromEntries(
+    rows.map(([path, title]) => [path.slice(root.length + 1).replaceAll(sep, '/'), title]),
+  );
 }
 
 type Case = [string, clips: string[], history: string, expected: Record<string, string>];

@@ -1,4 +1,5 @@
-import { type FileHandle, open } from 'node:fs/promises';
+import fs, { type FileHandle } from 'node:fs/promises';
+import { untilReleased } from '../../../lib/rename-with-release';
 import { FFPROBE_BIN, spawnLong, videoInput } from '../ffmpeg';
 
 /** What a player shows of a video's first track. */
@@ -106,7 +107,7 @@ export async function endAfter(videoPath: string, result: Track, frames: number)
   const times = [...result.times, ...result.laterTimes].map((seconds) => seconds * 1000);
   const [last = 0, next = last + 1] = times.slice(frames - 1);
   const reach = Math.min(last, times[result.frames - 1] ?? 0);
-  const file = await open(videoPath, 'r+');
+  const file = await untilReleased(() => fs.open(videoPath, 'r+'));
   try {
     await setLength(file, Math.floor(next), reach, 0, (await file.stat()).size);
   } finally {

@@ -159,10 +159,10 @@ function trim(name: string, encoding: string[], ...parts: [length: number, frame
   return video;
 }
 
+const BUSY = Object.assign(new Error('busy'), { code: 'EBUSY' });
+
 /** Another program keeps the file open. */
-function lockFiles() {
-  return vi.spyOn(fs, 'rename').mockRejectedValue(Object.assign(new Error('busy'), { code: 'EBUSY' }));
-}
+const lockFiles = () => vi.spyOn(fs, 'rename').mockRejectedValue(BUSY);
 
 describe('muting', () => {
   it('leaves a silent copy with the date of recording beside the video', async () => {
@@ -410,6 +410,8 @@ describe.each([
         `INSERT INTO thumbnails (source_path, source_mtime, thumb_path, duration_secs) VALUES (?, 1, '', 0.9)`,
       )
       .run(video);
+    // A virus scanner looks at the new video first.
+    vi.spyOn(fs, 'open').mockRejectedValueOnce(BUSY);
     await change(video);
     expect(framesOf(video).pictures).toEqual(pictures);
     expect(batchGetVideoInfo([video]).get(video)?.duration).toBeCloseTo(0.9, 1);

@@ -291,7 +291,7 @@ test('nor is it paid for its thoughts again after a wait or a stop, until a phot
   expect(wishes()).toEqual(['never', 'none', 'none', 'none', 'none', 'never', 'none']);
 });
 
-test('where the endpoint fails at the wish to think less, the photo comes again with it, and then without', async () => {
+test('where the endpoint fails at the wish to think less, the photo comes again with it, then without', async () => {
   startThinker({ none: { status: 502 } });
   for (const _ of ['after the thoughts', 'from the start'])
     expect((await failureOf(ask('openai')))[0]).toBe('server-5xx');

@@ -160,7 +160,7 @@ export function leaveOutUnscheduled(keys: readonly ScheduleKey[]): void {
   tick();
 }
 
-/** How many of these files are still to be sent by runs that go on. To be asked when those that shall end were stopped. */
+/** How many of these files are still to be sent. To be asked once the runs that shall end were stopped. */
 export function countStillSent(keys: readonly ScheduleKey[]): number {
   const isNamed = namedBy(keys);
   const steps = getHoldingSteps().filter(({ status }) => status === 'running');

@@ -39,9 +39,9 @@ export async function checkFfmpegAvailable(): Promise<boolean> {
 const CONTAINERS = 'mov,avi,matroska,asf';
 
 /**
- * What cameras, phones, drones and editing programs write: pictures, sound and subtitles, for ffprobe tells nothing of a
- * clip with a track that it may not decode. Some are only known to a newer FFmpeg. MagicYUV and JPEG 2000 must stay out:
- * in the FFmpeg that ships with Corvalo, a video made for it can overrun their decoders.
+ * What cameras, phones, drones and editing programs write: pictures, sound and subtitles, for ffprobe tells nothing of
+ * a clip with a track that it may not decode. Some are only known to a newer FFmpeg. MagicYUV and JPEG 2000 must stay
+ * out: in the FFmpeg that ships with Corvalo, a video made for it can overrun their decoders.
  */
 const DECODERS = [
   'h264 hevc vvc av1 libdav1d libaom-av1 apv prores prores_raw dnxhd cfhd mjpeg mjpegb mpeg4 mpeg2video mpeg1video',

@@ -58,8 +58,8 @@ const NOTICED_S = 2;
 
 /**
  * Makes a changed copy of a video, in its place or in the folder `stagingName` beside it, and gives the path where the
- * copy is in the end. The video itself is not touched before the copy is complete, has all its frames and passes `check`;
- * after a failure nothing is left of the copy.
+ * copy is in the end. The video itself is not touched before the copy is complete, has all its frames and passes
+ * `check`; after a failure nothing is left of the copy.
  */
 export async function writeStagedVideo(
   videoPath: string,

@@ -100,8 +100,8 @@ function shapeArgsOf({
 }
 
 /**
- * Has players show so many frames of a new MP4 or MOV. FFmpeg cannot say that: it copies on to the next keyframe, and may
- * hide the last frame, when this is shown for a moment only.
+ * Has players show so many frames of a new MP4 or MOV. FFmpeg cannot say that: it copies on to the next keyframe, and
+ * may hide the last frame, when this is shown for a moment only.
  */
 export async function endAfter(videoPath: string, result: Track, frames: number): Promise<void> {
   const times = [...result.times, ...result.laterTimes].map((seconds) => seconds * 1000);

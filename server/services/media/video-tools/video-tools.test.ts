@@ -137,8 +137,8 @@ afterAll(() => {
 });
 
 /**
- * A clip as phones trim it. Each part lasts so many thousandths of a second and begins with this frame, or shows nothing
- * while the sound begins.
+ * A clip as phones trim it. Each part lasts so many thousandths of a second and begins with this frame, or shows
+ * nothing while the sound begins.
  */
 function trim(name: string, encoding: string[], ...parts: [length: number, frame?: number][]): string {
   const video = join(folder, name);

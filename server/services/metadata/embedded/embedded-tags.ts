@@ -79,7 +79,7 @@ export async function readEmbeddedTags(filePath: string): Promise<EmbeddedTags |
   return tagsOfBlocks(await readMetadataBlocks(filePath));
 }
 
-/** More is mostly the XMP of a composite, which lists all that was ever pasted into it. Each megabyte takes long here. */
+/** More is mostly the XMP of a composite, which lists all that was pasted into it. Each megabyte takes long here. */
 const MOST_BYTES_WITH_XMP = 512 * 1024;
 
 export async function tagsOfBlocks(blocks: Buffer | null): Promise<EmbeddedTags | null> {

@@ -210,7 +210,7 @@ test.each([
   expect(dataTransfer.setData).toHaveBeenCalledWith('application/x-media-files', JSON.stringify(dragged));
 });
 
-test('a lasso starts beside the tiles only, its click is not one on the surface, and a scroll by finger is none', () => {
+test('a lasso starts only beside tiles, its click is not one on the surface, and a scroll by finger is none', () => {
   renderGrid();
   const drag = (from: Element, end = fireEvent.pointerUp) => {
     fireEvent.pointerDown(from, { clientX: 900, clientY: 300 });

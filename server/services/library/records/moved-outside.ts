@@ -59,7 +59,7 @@ export async function followMoved(
   });
 }
 
-export interface Wanted {
+interface Wanted {
   /** As `nameKey` gives them. */
   names: ReadonlySet<string>;
   /** As `folderOf` gives them: those in which a wanted file may have got another name. */

@@ -11,7 +11,8 @@ import {
   realPlace,
   replaceOriginalFile,
 } from '../replace-original';
-import { assertSameTrack, endAfter, readTrack, type Track } from './track';
+import { endAfter } from './end-after';
+import { assertSameTrack, readTrack, type Track } from './track';
 
 /** What the library does around a new video. It stands above this room, so the caller hands these in. */
 export interface LibrarySteps {

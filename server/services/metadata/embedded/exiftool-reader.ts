@@ -58,7 +58,7 @@ function pick(found: RawTags, names: Record<string, string>): TagGroup {
   for (const [name, tag] of Object.entries(names)) {
     // The answer names only the family of a group.
     const key = tag.replace(/^XMP-\w+/, 'XMP');
-    const value = found[key] ?? found[Object.keys(found).find((other) => other.startsWith(`${key}-`)) ?? key];
+    const value = found[key] ?? Object.entries(found).find(([other]) => other.startsWith(`${key}-`))?.[1];
     if (value !== undefined) group[name] = Array.isArray(value) ? value.map(toText) : toText(value);
   }
   return group;

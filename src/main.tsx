@@ -20,6 +20,15 @@ Promise.all([languageReady, folderRead]).then(() =>
   createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />),
 );
 
+// In Safari the Enter that ends a Chinese or Japanese word looks like any other, but for its number.
+window.addEventListener(
+  'keydown',
+  (event) => {
+    if (event.key === 'Enter' && event.keyCode === 229) event.stopPropagation();
+  },
+  true,
+);
+
 // Chrome has one list of typing for all fields: held a little too long, "Undo" or "Redo" would go on in others.
 let lastInput = '';
 document.addEventListener('beforeinput', (event) => {

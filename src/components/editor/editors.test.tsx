@@ -159,6 +159,16 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.keywords).toEqual(keywords));
   });
 
+  it.each([
+    { text: '1.\tport\r\n2.\tlate sun\r\n', entry: 'port, late sun' },
+    { text: 'Berlin\n1. May\n- pier', entry: 'Berlin, 1. May, - pier' },
+  ])('leaves out what stands before each line of a pasted list: $entry', async ({ text, entry }) => {
+    await select(A);
+    const keywords = await field(/Keywords/);
+    fireEvent.paste(keywords, { clipboardData: { getData: () => text } });
+    expect(keywords.value).toBe(entry);
+  });
+
   it('adds nothing of a pasted column that was deleted again', async () => {
     await select(A);
     const entry = await field(/Keywords/);

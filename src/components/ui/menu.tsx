@@ -63,8 +63,8 @@ interface ContextMenuProps {
   children: ReactNode;
 }
 
-/** How far a hand may slip in a right click. */
-const SLIP_PX = 16;
+/** How far a hand may slip in a click. */
+export const SLIP_PX = 16;
 
 export function ContextMenu({ trigger, disabled, children }: ContextMenuProps): ReactElement {
   const opened = useRef({ x: 0, y: 0 });

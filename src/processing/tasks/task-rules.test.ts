@@ -50,6 +50,34 @@ it.each([
   expect(ended.runCounts).toMatchObject({ succeeded: sent, failed: figures.failed });
 });
 
+it('says why when all files of a run have failed for one reason', () => {
+  const fails = (fileName: string, error: string) => ({
+    type: 'pipeline:file-progress',
+    status: 'error',
+    fileName,
+    error,
+  });
+  const errorOf = (files: object[], advice?: string) => {
+    const earlier = [{ type: 'pipeline:started', timestamp: 1 }, fails('old.jpg', 'Disk full')];
+    const summary = { submitted: 0, failed: 2, limited: 0, skipped: 0, advice };
+    const completed = { type: 'pipeline:completed', summary, timestamp: 3 };
+    const events = [...earlier, { type: 'pipeline:started', timestamp: 2 }, ...files, completed];
+    const run = (events as PipelineEvent[]).reduce(applyPipelineEvent, IDLE_PIPELINE);
+    return applyPipelineStateToTask(run, task({ type: 'getty', status: 'running' }), [], {}).error;
+  };
+  const refused = [fails('a.jpg', 'Denied'), fails('b.jpg', 'Denied')];
+  const plain = 'Nothing was submitted — 2 files failed';
+  expect(errorOf(refused)).toBe(`${plain}: Denied`);
+  // Each was tried in two ways.
+  expect(errorOf([fails('a.jpg', 'No bucket'), fails('b.jpg', 'Timeout'), ...refused])).toBe(
+    `${plain}: Denied`,
+  );
+  expect(errorOf([fails('a.jpg', 'Denied'), fails('b.jpg', 'Timeout')])).toBe(plain);
+  // Nobody has said why the other one failed.
+  expect(errorOf([fails('a.jpg', 'Denied')])).toBe(plain);
+  expect(errorOf(refused, 'Look there.')).toBe(plain);
+});
+
 it('goes on telling what the first run of a submission asks of its user when the second asks nothing', () => {
   const summary = { submitted: 0, failed: 0, advice: 'Look there.' };
   const run = applyPipelineEvent(IDLE_PIPELINE, { type: 'pipeline:completed', summary } as PipelineEvent);

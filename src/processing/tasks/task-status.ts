@@ -1,5 +1,5 @@
 import { t } from 'i18next';
-import type { PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
+import type { FileProgressStatus, PipelineEvent, PipelineSummary } from '../../../common/jobs/pipeline';
 import { DEPENDENCY_FAILED, type QueueTaskStatus } from '../../../common/jobs/queue';
 import { readableAiError } from '../../lib/ai/messages';
 import { type PipelineRunState, runStampOf } from './agency/pipeline-state';
@@ -110,10 +110,25 @@ function endOf(task: ProcessingTask, state: PipelineRunState): Partial<Processin
     ...(!task.pipelineOptions.dryRun && {
       summary: `${summary.submitted}/${outcome.runCounts?.attempted} submitted${held}`,
     }),
-    ...(outcome.status === 'error' && {
-      error: error ?? t('operate:status.allFailed', { count: summary.failed }),
-    }),
+    ...(outcome.status === 'error' && { error: error ?? allFailedText(state, summary) }),
   };
+}
+
+function allFailedText({ events }: PipelineRunState, { failed, advice }: PipelineSummary): string {
+  const text = t('operate:status.allFailed', { count: failed });
+  const reason = advice ? undefined : sharedReason(events, failed);
+  return reason ? `${text}: ${reason}` : text;
+}
+
+/** Why all files of the last run have failed, if for one reason. Getty tries each in two ways: the last word counts. */
+function sharedReason(events: readonly PipelineEvent[], failed: number): string | undefined {
+  const start = events.findLastIndex(({ type }) => type === 'pipeline:started');
+  const lastWords = new Map<string, { status: FileProgressStatus; error?: string }>();
+  for (const event of events.slice(start + 1))
+    if (event.type === 'pipeline:file-progress') lastWords.set(event.fileName, event);
+  const failures = [...lastWords.values()].filter(({ status }) => status === 'error');
+  const [reason, ...others] = new Set(failures.map(({ error }) => error));
+  return failures.length === failed && others.length === 0 ? reason : undefined;
 }
 
 /** Why a submission never began that had waited for AI work. */

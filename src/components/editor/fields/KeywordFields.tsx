@@ -185,13 +185,18 @@ function KeywordLabels({
   );
 }
 
+/** What Word and AI chats put before each line of a list. */
+const LIST_MARK = /^(?:\d+[.)]|[-*•·])\s+/;
+
 /** An entry of one line would make blanks of the line ends, and one keyword of a whole column. */
 function pasteColumn(event: ClipboardEvent<HTMLInputElement>): void {
   const text = event.clipboardData.getData('text').trim();
   if (!/[\r\n]/.test(text)) return;
   event.preventDefault();
   const entry = event.currentTarget;
-  const list = text.replace(/[\r\n]+/g, ', ');
+  const lines = text.split(/\s*[\r\n]\s*/);
+  const isList = lines.every((line) => LIST_MARK.test(line));
+  const list = lines.map((line) => (isList ? line.replace(LIST_MARK, '') : line)).join(', ');
   entry.setRangeText(list, entry.selectionStart ?? 0, entry.selectionEnd ?? 0, 'end');
   // React learns only from this event what stands there, and would miss that it is deleted again.
   entry.dispatchEvent(new Event('input', { bubbles: true }));

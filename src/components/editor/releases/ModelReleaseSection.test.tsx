@@ -10,7 +10,12 @@ afterEach(() => vi.unstubAllGlobals());
 const ADOBE = '/api/microstock/adobe/releases';
 const needsLogin = () => Response.json({ reason: 'auth' }, { status: 502 });
 
-function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {}, switches = {}) {
+function show(
+  chosen: Partial<ReleaseChoices>,
+  routes: Record<string, Route> = {},
+  switches = {},
+  mixed?: string[],
+) {
   const asked = serve({ '*': () => ({ fetchedAt: 1 }), ...routes });
   const onEdit = vi.fn();
   const values = {
@@ -22,7 +27,8 @@ function show(chosen: Partial<ReleaseChoices>, routes: Record<string, Route> = {
   };
   const { wrapper, client } = inPage();
   client.setQueryData(['agency-enabled'], { adobe: true, shutter: true, getty: true, ...switches });
-  const mount = () => render(<ModelReleaseSection values={values} onEdit={onEdit} />, { wrapper });
+  const mount = () =>
+    render(<ModelReleaseSection values={values} mixed={new Set(mixed)} onEdit={onEdit} />, { wrapper });
   return { asked, onEdit, mount, ...mount() };
 }
 
@@ -71,6 +77,41 @@ it('refuses a second title beside one with a comma', () => {
   fireEvent.keyDown(input, { key: 'Enter' });
   expect(screen.getByRole('alert').textContent).toContain('the one inside "Lee, Kim"');
   expect(onEdit).not.toHaveBeenCalled();
+});
+
+it('takes a typed title when its user goes on, but not the beginning of one that was ticked', async () => {
+  const releases = [{ title: 'Kim Lee', recognised: true }];
+  const { onEdit } = show({}, { [`GET ${ADOBE}`]: () => ({ releases }) });
+  const input = screen.getByLabelText<HTMLInputElement>('Manage Adobe release');
+  const type = (value: string) => fireEvent.change(input, { target: { value } });
+  fireEvent.focus(input);
+  type('Sam');
+  fireEvent.keyDown(input, { key: 'Escape' });
+  fireEvent.mouseDown(document.body);
+  type('Pat');
+  fireEvent.keyDown(input, { key: 'Tab' });
+  fireEvent.focus(input);
+  const tick = async () => fireEvent.click(await screen.findByRole('checkbox', { name: /Kim Lee/ }));
+  type('kim');
+  await tick();
+  expect(input.value).toBe('');
+  type('Sam');
+  await tick();
+  expect(input.value).toBe('Sam');
+  expect(onEdit.mock.calls.flatMap(([{ adobeReleaseTitles }]) => adobeReleaseTitles)).toEqual([
+    ...['Sam', 'Pat'],
+    ...['Kim Lee', 'Kim Lee'],
+  ]);
+});
+
+it('puts no title in place of different ones because of a click elsewhere, which may be on "Save"', () => {
+  const { onEdit } = show({}, {}, {}, ['adobeReleaseTitles']);
+  const input = screen.getByLabelText('Manage Adobe release');
+  fireEvent.change(input, { target: { value: 'Sam' } });
+  fireEvent.mouseDown(document.body);
+  expect(onEdit).not.toHaveBeenCalled();
+  fireEvent.keyDown(input, { key: 'Enter' });
+  expect(onEdit).toHaveBeenCalledWith({ adobeReleaseTitles: ['Sam'] });
 });
 
 it('stores names beside ids, and unticks a hidden document in every spelling', async () => {

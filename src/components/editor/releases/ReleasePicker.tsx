@@ -1,5 +1,5 @@
 import { ChevronDown, Info, RefreshCw, X } from 'lucide-react';
-import { type KeyboardEvent, type ReactElement, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactElement, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { ReleaseListErrorKind } from '../../../lib/releases/release-lists';
 import { cn } from '../../ui/cn';
 import { keepToItself } from '../../ui/keys';
@@ -47,15 +47,6 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
   const [objection, setObjection] = useState<string>();
   const picker = useRef<HTMLDivElement>(null);
 
-  useEffect(() => {
-    if (!isOpen) return;
-    const closeFromOutside = ({ target }: MouseEvent) => {
-      if (!picker.current?.contains(target as Node)) setOpen(false);
-    };
-    document.addEventListener('mousedown', closeFromOutside, true);
-    return () => document.removeEventListener('mousedown', closeFromOutside, true);
-  }, [isOpen]);
-
   const isChosen = (entry: string) => value.some((other) => valueKey(other) === valueKey(entry));
   const add = (entry: string): boolean => {
     if (isChosen(entry)) return true;
@@ -68,9 +59,27 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
     setObjection(undefined);
     onChange(value.filter((other) => valueKey(other) !== valueKey(entry)));
   };
-  const addTyped = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (key === 'Enter' && !nativeEvent.isComposing && typed.trim() && add(typed.trim())) setTyped('');
+  const addTyped = () => {
+    if (typed.trim() && add(typed.trim())) setTyped('');
   };
+  const tick = (entry: string) => {
+    const isBeginning = entry.toLowerCase().includes(typed.trim().toLowerCase());
+    // Anything else that was typed is the title of a second person.
+    if (add(entry) && isBeginning) setTyped('');
+  };
+  const leave = useEffectEvent(({ target }: MouseEvent) => {
+    if (picker.current?.contains(target as Node)) return;
+    setOpen(false);
+    // Pressed on "Save", it would replace the different titles of all files before anybody saw the warning.
+    if (!mixed) addTyped();
+  });
+  const isInUse = isOpen || typed !== '';
+  useEffect(() => {
+    if (!isInUse) return;
+    const onPress = (event: MouseEvent) => leave(event);
+    document.addEventListener('mousedown', onPress, true);
+    return () => document.removeEventListener('mousedown', onPress, true);
+  }, [isInUse]);
   const closeByEscape = (event: KeyboardEvent) => {
     if (!isOpen) return;
     keepToItself(event);
@@ -99,7 +108,9 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
                 disabled={disabled}
                 onChange={(event) => setTyped(event.target.value)}
                 onFocus={() => setOpen(true)}
-                onKeyDown={addTyped}
+                onKeyDown={({ key, nativeEvent }) => {
+                  if ((key === 'Enter' || key === 'Tab') && !nativeEvent.isComposing) addTyped();
+                }}
               />
             )}
             <button
@@ -122,7 +133,7 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
           <ReleaseOptionsPopup
             {...props}
             isChosen={isChosen}
-            onToggle={(entry, wanted) => (wanted ? add(entry) : remove(entry))}
+            onToggle={(entry, wanted) => (wanted ? tick(entry) : remove(entry))}
             objection={objection}
           />
         )}

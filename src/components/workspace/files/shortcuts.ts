@@ -19,7 +19,7 @@ import {
 } from '../state/selection';
 
 interface KeyBinding {
-  /** As the event names it, letter case included. */
+  /** As the event names it, letter case included. With Ctrl or Cmd only a single letter: that also counts by its code. */
   key: string;
   /** Ctrl on Windows and Linux, Cmd on a Mac. Else both and Alt must be up; Shift may be needed to type the key. */
   withCtrlOrMeta?: true;
@@ -79,9 +79,11 @@ function matchesBinding(
   event: KeyboardEvent,
   { key, withCtrlOrMeta, allowInInput, when }: KeyBinding,
 ): boolean {
-  const { ctrlKey, metaKey, altKey } = event;
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
+  // With Caps Lock on, or in another script, the event names another letter.
+  const code = withCtrlOrMeta && !shiftKey && !altKey ? key.toUpperCase().charCodeAt(0) : undefined;
   return (
-    event.key === key &&
+    (event.key === key || event.keyCode === code) &&
     (withCtrlOrMeta ? ctrlKey || metaKey : !ctrlKey && !metaKey && !altKey) &&
     (allowInInput === true || !isEditableTarget(event.target)) &&
     (when?.(event) ?? true)

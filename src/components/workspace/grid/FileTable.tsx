@@ -67,8 +67,10 @@ export function FileTable(props: FileTableProps): ReactElement {
     const row = target instanceof Element ? target.closest<HTMLElement>('[data-index]') : null;
     return row ? files[Number(row.dataset.index)] : undefined;
   };
+  const pressedFile = useRef<GridFile>(undefined);
   const onClick = (event: MouseEvent) => {
-    const file = fileAt(event.target);
+    // Of a click that slips into the next row, the browser names what lies around both.
+    const file = fileAt(event.target) ?? pressedFile.current;
     if (!file) return onDeselectAll();
     event.stopPropagation();
     // A double click leaves the photo selected.
@@ -90,7 +92,15 @@ export function FileTable(props: FileTableProps): ReactElement {
     >
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the screen's shortcuts select by keyboard */}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it listens for its rows */}
-      <div ref={scroller} className="file-grid" style={columnStyle(widths)} onClick={onClick}>
+      <div
+        ref={scroller}
+        className="file-grid"
+        style={columnStyle(widths)}
+        onClick={onClick}
+        onPointerDownCapture={({ target }) => {
+          pressedFile.current = fileAt(target);
+        }}
+      >
         <table aria-label={t('grid.imageGallery')} aria-rowcount={files.length + 1} className="file-table">
           <thead>
             <FileTableHeader

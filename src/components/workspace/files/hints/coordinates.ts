@@ -5,9 +5,17 @@ export interface Coordinates {
 
 /** Reads what maps and cameras put on the clipboard: "25.63, 100.21" or 25°37'52"N 100°12'53"E. */
 export function parseCoordinates(text: string | null | undefined): Coordinates | null {
-  const trimmed = text?.trim() ?? '';
+  const trimmed = withPoints(text?.trim() ?? '');
   const found = trimmed.includes('°') ? parseDms(trimmed) : parseDecimalPair(trimmed);
   return found && Math.abs(found.lat) <= 90 && Math.abs(found.lon) <= 180 ? found : null;
+}
+
+const COMMA_IN_DIGITS = /(?<=\d),(?=\d)/g;
+
+/** Most languages of Europe write "48,85° N, 2,35° E" and "48,85, 2,35". Yet "4,5" are two numbers. */
+function withPoints(text: string): string {
+  const areDecimal = text.includes('°') || text.match(COMMA_IN_DIGITS)?.length === 2;
+  return areDecimal ? text.replace(COMMA_IN_DIGITS, '.') : text;
 }
 
 const NUMBER = String.raw`\d+(?:\.\d+)?`;

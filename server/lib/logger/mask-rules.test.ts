@@ -22,6 +22,8 @@ describe('text masking', () => {
     ],
     ['http://a.b/?to=c%3Ftoken%3Dabc%26page%3D2', 'http://a.b/?to=c%3Ftoken%3D<token>%26page%3D2'],
     ['http://a.b/?x=eyJa.b.c&key=1&keywords=2', 'http://a.b/?x=<token>&key=<token>&keywords=2'],
+    ['https://name:p@ss:word@my-server/v1?key=1', 'https://<secret>@my-server/v1?key=<token>'],
+    ['{"at":"http://a.b:80","by":"@me"}', '{"at":"http://a.b:80","by":"@me"}'],
     ['no url: ?token=abc', 'no url: ?token=abc'],
     ['open /home/ann/a.jpg and \\home\\ann', 'open ~/a.jpg and ~'],
     ['/home/ann2/a /home/ann.old/b', '~/a ~/b'],

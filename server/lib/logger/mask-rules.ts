@@ -29,6 +29,9 @@ const JWT = /(?<!\w)eyJ[\w-]+(\.[\w-]+\.[\w-]+)?/g;
 /** A lone `~` is a home folder that has been masked already. */
 const BEARER_TOKEN = /(?<!\w)(bearer)\s+(?!~(?![\w.~-]))[\w.~+/-]+=*/gi;
 
+/** The name and password in front of the host. Only the first part lacks colons, so that a long run is read once. */
+const URL_LOGIN = /:\/\/[^\s/?#"<>:]*:[^\s/?#"<>]*@/g;
+
 const SECRET_NAME =
   '(?:token|access_token|id_token|refresh_token|api_key|apikey|key|sig|signature|auth|session|sid|code|password)';
 const VALUE_CHARACTER = `[^&#\\s${QUOTE}<>]`;
@@ -89,6 +92,7 @@ export function buildTextMasker(options: TextMaskerOptions): TextMasker {
     { needs: /:/, pattern: HEADER_VALUE, write: (_, name) => `${name}: <cookie>` },
     { needs: /eyJ/, pattern: JWT, write: (run, otherParts) => (otherParts ? '<token>' : run) },
     { needs: /bearer/i, pattern: BEARER_TOKEN, write: (_, word) => `${word} <token>` },
+    { needs: /@/, pattern: URL_LOGIN, write: () => '://<secret>@' },
     { needs: /:\/\//, pattern: urlPattern(home), write: maskSecretParameters },
   ];
   if (home) passes.push({ pattern: new RegExp(home, caseInsensitivePaths ? 'gi' : 'g'), write: () => '~' });

@@ -210,12 +210,12 @@ describe('videos', () => {
     const { mtimeMs: modifiedTime } = statSync(clip);
     expect(batchGetVideoInfo([`${clip}::512`])).toEqual(new Map([[`${clip}::512`, { modifiedTime }]]));
 
-    // A press has asked for its facts before, and another one does while the grid fills.
-    await learnVideoInfo([clip], new AbortController().signal);
+    // The grid's picture may never be made. A press asks for the facts, too, while the grid fills.
+    await vi.waitFor(() => expect(batchGetVideoInfo([clip]).get(clip)?.duration).toBe(1), 5000);
     const tile = await generateVideoThumbnail(clip);
     expect(await isPlaceholder(tile)).toBe(false);
     updateVideoInfo(clip, {});
-    await learnVideoInfo([clip], new AbortController().signal);
+    await learnVideoInfo([clip]);
     expect(await findCachedThumbnail(clip)).toBe(tile);
     const facts = {
       modifiedTime,

@@ -278,13 +278,15 @@ describe.skipIf(process.platform !== 'linux')('two photos whose names differ onl
   });
 });
 
+/** What raw converters keep in a folder. */
+const edits = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(at(folder))
+      .filter((name) => /\.(xmp|pp3|dop)$/.test(name))
+      .map((name) => [name, readFileSync(at(`${folder}/${name}`), 'utf8')]),
+  );
+
 test('what a raw converter keeps beside a raw file never meets another photo', async () => {
-  const edits = (folder: string) =>
-    Object.fromEntries(
-      readdirSync(at(folder))
-        .filter((name) => name.endsWith('.xmp'))
-        .map((name) => [name, readFileSync(at(`${folder}/${name}`), 'utf8')]),
-    );
   for (const number of [1, 2, 3, 4]) {
     addPhoto(`new/${number}.DNG`);
     writeFileSync(at(`new/${number}.xmp`), `of ${number}`);
@@ -318,6 +320,27 @@ test('what a raw converter keeps beside a raw file never meets another photo', a
   ]);
   await copyFiles([at('old/1.NEF'), at('old/2.dng')], at('new'));
   expect(edits('new')).toEqual({ '1.xmp': 'of 4', '2.xmp': 'of 3', '2.old.xmp': 'of 2' });
+});
+
+test('nor does what converters keep beside any photo by its whole name', async () => {
+  const beside = (name: string, whose: string) =>
+    Object.fromEntries(['xmp', 'pp3', 'dop'].map((kind) => [`${name}.${kind}`, whose + kind]));
+  const develop = (photo: string) => {
+    for (const [file, text] of Object.entries(beside(photo, photo))) writeFileSync(at(file), text);
+  };
+  for (const photo of ['new/IMG_1.JPG', 'new/IMG_1.png', 'new/b.jpg']) develop(photo);
+  addPhoto('new/IMG_1.JPG');
+  addPhoto('new/IMG_1.png');
+  await renameFiles([{ oldPath: at('new/IMG_1.JPG'), newName: 'IMG_1.jpg' }]);
+  await renameFiles([{ oldPath: at('new/IMG_1.jpg'), newName: 'b.jpg' }]);
+  const others = { ...beside('IMG_1.png', 'new/IMG_1.png'), ...beside('b.jpg.old', 'new/b.jpg') };
+  const own = beside('b.jpg', 'new/IMG_1.JPG');
+  expect(edits('new')).toEqual({ ...own, ...others });
+
+  await moveFiles([at('new/b.jpg')], at('old'));
+  expect([edits('new'), edits('old')]).toEqual([others, own]);
+  await copyFiles([at('old/b.jpg')], at('new'));
+  expect([edits('new'), edits('old')]).toEqual([{ ...own, ...others }, own]);
 });
 
 test.skipIf(process.platform === 'win32')('nothing comes to the empty place of a lost drive', async () => {

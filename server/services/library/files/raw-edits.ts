@@ -8,9 +8,11 @@ import { copyFile, deleteFile, isSameEntry, moveFile, pathExists } from './file-
 import { findAvailablePath } from './free-places';
 
 /*
- * Raw converters store exposure, crop and rating beside a raw file, as NAME.xmp, and find them by that name only. All raw
- * files of one name share them.
+ * Raw converters store exposure, crop and rating beside a file, and find them by its name only: beside a raw file as
+ * NAME.xmp, which all raw files of one name share, and beside any photo with an ending behind its whole name.
  */
+
+const ADDED_ENDINGS = ['.xmp', '.pp3', '.dop'];
 
 const isRaw = (extension: string) => getMediaType(extension) === 'raw';
 
@@ -22,23 +24,27 @@ const RAW_EXTENSIONS = [
 
 /**
  * To be called when a file has come to its new place, and before another may come to the old one. Never fails: edits that
- * cannot follow stay where they are, and the next raw file there does not get them. A copy gets a copy of them.
+ * cannot follow stay where they are, and the next file there does not get them. A copy gets a copy of them.
  */
 export async function letRawEditsFollow(from: string, to: string, isCopy = false): Promise<void> {
-  const [own, place] = [withExtension(from, '.xmp'), withExtension(to, '.xmp')];
-  // Only the letter case of the name or its extension has changed.
-  if (!isRaw(splitExtension(basename(to)).extension) || (await isSameEntry(own, place))) return;
-  try {
-    if (await pathExists(place)) {
-      if (await hasOtherRaw(to)) return;
-      const nameForOld = basename(withExtension(place, '.old.xmp'));
-      await bring(place, await findAvailablePath(dirname(place), nameForOld));
+  const follow = async (own: string, place: string, isShared?: (file: string) => Promise<boolean>) => {
+    try {
+      if (await pathExists(place)) {
+        // Perhaps only the letter case of the name or its extension has changed.
+        if ((await isSameEntry(own, place)) || (await isShared?.(to))) return;
+        const { base, extension } = splitExtension(basename(place));
+        await bring(place, await findAvailablePath(dirname(place), `${base}.old${extension}`));
+      }
+      if (!(await pathExists(own))) return;
+      if (isCopy) await copyFile(own, place);
+      else if (!(await isShared?.(from))) await bring(own, place);
+    } catch (error) {
+      debugError('files', `The edits of "${from}" could not follow it to "${to}": ${errorText(error)}`);
     }
-    if (!(await pathExists(own))) return;
-    if (isCopy) await copyFile(own, place);
-    else if (!(await hasOtherRaw(from))) await bring(own, place);
-  } catch (error) {
-    debugError('files', `The edits of "${from}" could not follow it to "${to}": ${errorText(error)}`);
+  };
+  await Promise.all(ADDED_ENDINGS.map((ending) => follow(from + ending, to + ending)));
+  if (isRaw(splitExtension(basename(to)).extension)) {
+    await follow(withExtension(from, '.xmp'), withExtension(to, '.xmp'), hasOtherRaw);
   }
 }
 

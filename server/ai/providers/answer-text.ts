@@ -16,8 +16,8 @@ const THOUGHTS = [
   /^<think>[\s\S]*/im,
 ];
 
-/** "<|im_end|>", "<end_of_turn>", "</s>", "<answer>": what follows one is no part of the line before. */
-const MARKS = /<[|｜][^<>]*>|<\/?(?:s|eos|end_of_turn|answer)>/g;
+/** "<|im_end|>", "<turn|>", "<end_of_turn>", "</s>", "<answer>": what follows one is no part of the line before. */
+const MARKS = /<[|｜][^<>]*>|<\/?(?:s|eos|end_of_(?:turn|utterance)|turn\||answer)>/g;
 
 /** What comes after the last one that is whole, with the comma before an entry. */
 const UNFINISHED = { entry: /[,;，；、]?[^\n,;，；、]*$/, sentence: /[^\n.!?。！？]*$/ };

@@ -4,7 +4,10 @@ import { isRecord, parseJson } from '../../../common/json';
 
 export type BodyExtras = Record<string, unknown>;
 
-/** By the name of the parameter, with the value where another one may be taken. */
+/**
+ * By the name of the parameter, with the value where another one may be taken. They are made in this order, whichever
+ * was refused first: what one brings in, a later one mends.
+ */
 const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
   // Never dropped: some endpoints have a small cap of their own, and thinking counts inside it. At OpenAI only models
   // that think refuse it, and a photo needs none of that: it is slow, costs money and may use up the whole cap.
@@ -19,7 +22,6 @@ const CORRECTIONS = new Map<string, (extras: BodyExtras) => BodyExtras>([
   ['temperature', ({ temperature: _, ...rest }) => rest],
 ]);
 
-export const MAX_COMPAT_ATTEMPTS = CORRECTIONS.size + 1;
 const MAX_LEARNED_ENTRIES = 64;
 
 /** By endpoint and model; the pair that taught longest ago comes first. */
@@ -33,29 +35,37 @@ export function refusalIn(body: string): Record<string, unknown> | undefined {
 }
 
 /**
- * Which of the parameters sent is refused, as the corrections call it. Some endpoints name it only in their words,
- * which differ: there it is looked for by its name, and only if something can be done about it.
+ * Which of the parameters sent is refused, as the corrections call it, if something can be done about it. Some endpoints
+ * name it only in their words, which differ, and of a wish to think less some say only that there is no such thinking.
  */
 export function refusedParam(body: string, extras: BodyExtras): string | undefined {
   const answer = refusalIn(body);
   // Mistral has no such member: its words stand in the answer itself.
   const error = answer?.error ?? answer;
-  if (!isRecord(error)) return undefined;
-  const words = String(error.message).split(/\W+/);
-  const named = typeof error.param === 'string' && error.param;
-  const param = named || [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name));
+  const { param: member, message } = isRecord(error) ? error : {};
+  const named = typeof member === 'string' ? member : '';
+  const words = named ? [named] : String(message).split(/\W+/);
+  const speaksOfThoughts = /reasoning|thinking/i.test(named || body);
+  const param =
+    [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name)) ??
+    (speaksOfThoughts && 'reasoning_effort' in extras ? 'reasoning_effort' : undefined);
   const withValue = param && `${param}=${extras[param]}`;
   return withValue && CORRECTIONS.has(withValue) ? withValue : param;
 }
 
-/** Nothing when there is no correction for the parameter, or it would change nothing. */
-export function correctBodyExtras(extras: BodyExtras, param: string): BodyExtras | undefined {
-  return param.split('=')[0]! in extras ? CORRECTIONS.get(param)?.(extras) : undefined;
-}
-
-export function applyLearnedCorrections(extras: BodyExtras, apiUrl: string, model: string): BodyExtras {
-  const params = learned.get(keyOf(apiUrl, model)) ?? [];
-  return params.reduce((body, param) => correctBodyExtras(body, param) ?? body, extras);
+/** `refused`: what the endpoint has refused since, and not yet taught. */
+export function applyLearnedCorrections(
+  extras: BodyExtras,
+  apiUrl: string,
+  model: string,
+  refused: readonly string[] = [],
+): BodyExtras {
+  const params = [...(learned.get(keyOf(apiUrl, model)) ?? []), ...refused];
+  return [...CORRECTIONS].reduce(
+    (body, [param, correct]) =>
+      params.includes(param) && param.split('=')[0]! in body ? correct(body) : body,
+    extras,
+  );
 }
 
 export function rememberCorrections(apiUrl: string, model: string, params: readonly string[]): void {

@@ -18,18 +18,17 @@ import {
 import {
   applyLearnedCorrections,
   type BodyExtras,
-  correctBodyExtras,
-  MAX_COMPAT_ATTEMPTS,
   refusedParam,
   rememberCorrections,
 } from './openai-corrections';
+
+/** How endpoints refuse a parameter. */
+const PARAM_REFUSED = [400, 422];
 
 interface ChatWireOptions {
   /** For all attempts together. */
   timeoutMs: number;
   bodyExtras: BodyExtras;
-  /** Sent as well, and never corrected: what becomes of a refused one is for the caller to say. */
-  wish?: BodyExtras;
   /** What a failure calls the key. */
   keySettingLabel: string;
   /** False where it only matters that the request was accepted. */
@@ -48,10 +47,9 @@ export async function performOpenAiChat(
 
   const budget = startBudget(wire.timeoutMs);
   const request = { model, messages: toOpenAiMessages(messages) };
-  const corrected: string[] = [];
-  let extras = applyLearnedCorrections(wire.bodyExtras, apiUrl, model);
-  for (let attempt = 1; ; attempt++) {
-    const sent = { ...extras, ...wire.wish };
+  const refused: string[] = [];
+  for (;;) {
+    const sent = applyLearnedCorrections(wire.bodyExtras, apiUrl, model, refused);
     const { ok, status, text, retryAfter } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
       body: { ...request, ...sent },
       apiKey,
@@ -61,15 +59,12 @@ export async function performOpenAiChat(
     });
     if (ok) {
       // Only now: a guess that did not help must not spoil the later calls.
-      rememberCorrections(apiUrl, model, corrected);
+      rememberCorrections(apiUrl, model, refused);
       return readCompletion(text, config, wire, sent);
     }
-    const param = status === 400 ? refusedParam(text, extras) : undefined;
-    const next = param && correctBodyExtras(extras, param);
-    if (!next || attempt === MAX_COMPAT_ATTEMPTS)
-      throw new ModelHttpError('OpenAI', status, text, retryAfter);
-    corrected.push(param);
-    extras = next;
+    const param = PARAM_REFUSED.includes(status) ? refusedParam(text, sent) : undefined;
+    if (!param) throw new ModelHttpError('OpenAI', status, text, retryAfter);
+    refused.push(param);
   }
 }
 

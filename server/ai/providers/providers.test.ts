@@ -68,6 +68,7 @@ test.each([
   ['<thought>Hm</thought><|channel>thought\nHm<channel|>A boat', 'A boat'],
   ['A boat\n<think>Subject: Draft', 'A boat\n'],
   ['A boat<|im_end|>', 'A boat\n'],
+  ['KEYWORDS: sea, sky.<end_of_utterance><turn|>', 'KEYWORDS: sea, sky.\n\n'],
   ['Subject: A boat\nDESCRIPTION: Boats in a cal', 'Subject: A boat\n', 'length'],
   ['KEYWORDS: 1:sea, 2:bo', 'KEYWORDS: 1:sea', 'length'],
   ['{"Keywords": ["sea", "bo', '{"Keywords": ["sea"]}', 'length'],
@@ -252,7 +253,7 @@ const wishes = () => extras().map(({ reasoning_effort = 'never' }) => reasoning_
 test.each<[string, Record<string, ModelFault>, unknown, string[], string[]]>([
   ['goes without', {}, 'A boat', ['none'], ['none']],
   ['must think', { none: mustThink }, 'A boat', ['none', 'low'], ['low']],
-  ['knows no such wish', { none: unknown, low: unknown }, usedUp, ['none', 'low'], ['never', 'none', 'low']],
+  ['knows no such wish', { none: unknown, low: unknown }, usedUp, ['none', 'low', 'never'], ['never']],
   ['does not listen', { none: { status: 200, body: cutThought } }, usedUp, ['none'], ['none']],
 ])(
   'a cloud model that has thought until its allowance ended is asked once more, to think less: it %s',
@@ -263,6 +264,31 @@ test.each<[string, Record<string, ModelFault>, unknown, string[], string[]]>([
     expect(wishes()).toEqual(['never', ...again]);
     expect(await describe()).toEqual(outcome);
     expect(wishes()).toEqual(['never', ...again, ...later]);
+  },
+);
+
+/** As a check of the whole body puts it, and then the next one. */
+function refuseWishFirst({ body }: ModelRequest): ModelFault | undefined {
+  const detail = [{ loc: ['body', 'reasoning_effort'], msg: 'Extra inputs are not permitted' }];
+  if ('reasoning_effort' in body) return { status: 422, body: { detail } };
+  return 'max_tokens' in body ? refuse('max_tokens') : undefined;
+}
+
+test.each<[string, ModelServer['state']['fault'], string[], string]>([
+  ['goes without', undefined, ['none'], 'none'],
+  ['knows no such wish', refuseWishFirst, ['none', 'low', 'never', 'never'], 'never'],
+])(
+  'one whose time is up is asked to think less when the photo comes again: it %s',
+  async (_, fault, again, later) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    server.state.fault = () => {
+      vi.advanceTimersByTime(120_000);
+      return 'hang';
+    };
+    expect((await failureOf(ask('openai')))[0]).toBe('timeout');
+    server.state.fault = fault;
+    expect([await ask('openai'), await ask('openai')]).toEqual(['A boat', 'A boat']);
+    expect(wishes()).toEqual(['never', ...again, later]);
   },
 );
 

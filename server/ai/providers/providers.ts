@@ -38,9 +38,9 @@ export const openAiProvider: AiProvider = {
   name: 'openai',
   chat(config, messages, options) {
     const bodyExtras = { max_tokens: CLOUD_MAX_TOKENS, temperature: OPENAI_TEMPERATURE };
-    const wire = { timeoutMs: CLOUD_TIMEOUT_MS, bodyExtras, keySettingLabel: CLOUD_KEY_LABEL };
+    const wire = { timeoutMs: CLOUD_TIMEOUT_MS, keySettingLabel: CLOUD_KEY_LABEL };
     return askToThinkLess(config.apiUrl, config.model, (wish) =>
-      performOpenAiChat(config, messages, { ...wire, wish }, options),
+      performOpenAiChat(config, messages, { ...wire, bodyExtras: { ...bodyExtras, ...wish } }, options),
     );
   },
 };

@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest';
-import { createSseChannel, type EventStream } from './sse-channel';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import Koa from 'koa';
+import { expect, it, vi } from 'vitest';
+import { createSseChannel, type EventStream, setupSse } from './sse-channel';
 
 function listener() {
   const frames: string[] = [];
@@ -49,4 +52,24 @@ it('forgets a listener that leaves', () => {
   stream.end();
   channel.publish('adobe', { n: 1 });
   expect(frames).toEqual(['END']);
+});
+
+it('is never silent for as long as a proxy waits', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  const server = createServer(new Koa().use((ctx) => void setupSse(ctx)).callback());
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  try {
+    const { body } = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+    const reader = body!.pipeThrough(new TextDecoderStream()).getReader();
+    for (const _ of ['the first minute', 'the second']) {
+      vi.advanceTimersByTime(30_000);
+      expect((await reader.read()).value).toMatch(/^:.*\n\n$/s);
+    }
+    await reader.cancel();
+    await vi.waitUntil(() => vi.getTimerCount() === 0);
+  } finally {
+    vi.useRealTimers();
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+  }
 });

@@ -18,8 +18,6 @@ import { checkSourcesFor, firstUnavailable } from '../../services/sources/source
 import { resolveSourceRoots } from '../../services/sources/workspaces';
 import { guardSource, sendSourceUnavailable } from '../guards/source-guard';
 
-/** Keeps a proxy from closing a stream that has been silent for long. */
-const HEARTBEAT_INTERVAL_MS = 15_000;
 const MISSING_FOLDER = "Missing 'folder' query parameter";
 
 export const watchRoutes = new Router();
@@ -80,15 +78,11 @@ watchRoutes.get('/api/ai/watch/status', (ctx) => {
 /** The stream tells of the files of all watches, whoever started them. Its end ends only its own. */
 function watchWhileOpen(ctx: Context, folders: readonly string[]): void {
   const stream = setupSse(ctx);
-  const heartbeat = setInterval(() => stream.write(':heartbeat\n\n'), HEARTBEAT_INTERVAL_MS);
   const unsubscribe = subscribeToStepEvents((stepEvent) => {
     const event = mapStepEventToWatchEvent(stepEvent);
     if (event) stream.send(event);
   });
-  stream.onClose(() => {
-    clearInterval(heartbeat);
-    unsubscribe();
-  });
+  stream.onClose(unsubscribe);
   for (const folder of folders) {
     // One for each: Node warns of a signal with more than ten listeners.
     const controller = new AbortController();

@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import Koa from 'koa';
 import { expect, test } from 'vitest';
+import { followEvents } from '../../../tests/event-frames';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { broadcast, broadcastFolderChanged } from '../../services/status-controller/broadcast';
 import { closeDatabase } from '../../services/storage/database';
@@ -16,15 +17,9 @@ test('a stream begins with the statuses of its folder and goes on with what chan
     const { port } = server.address() as AddressInfo;
     const leaving = new AbortController();
     const address = `http://127.0.0.1:${port}/api/status/events?folder=/p`;
-    const { body } = await fetch(address, { signal: leaving.signal });
-    const reader = body!.pipeThrough(new TextDecoderStream()).getReader();
-    let text = '';
-    const readFrame = async () => {
-      while (!text.includes('\n\n')) text += (await reader.read()).value;
-      const [frame = ''] = text.split('\n\n');
-      text = text.slice(frame.length + 2);
-      return JSON.parse(frame.replace('data: ', ''));
-    };
+    const answer = await fetch(address, { signal: leaving.signal });
+    const events = followEvents(answer);
+    const readFrame = async () => (await events.next()).value;
     expect(await readFrame()).toMatchObject({
       type: 'status:snapshot',
       statuses: { '/p/a.jpg': { adobeStatus: 3 } },

@@ -2,6 +2,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import Koa from 'koa';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { eventsIn } from '../../../tests/event-frames';
 import { endRun, withScriptedRuns } from '../../../tests/scripted-runs';
 import { readBody } from '../../lib/http/request-body';
 import { getDb } from '../../services/storage/database';
@@ -98,11 +99,8 @@ test.each([
   let text = '';
   for await (const part of body!.pipeThrough(new TextDecoderStream())) {
     text += part;
-    if (/"running".*\n\n$/.test(text)) break;
+    if (text.includes('"running"') && text.endsWith('\n\n')) break;
   }
-  const types = text
-    .trim()
-    .split('\n\n')
-    .map((frame) => JSON.parse(frame.slice('data: '.length)).type);
+  const types = eventsIn<{ type: string }>(text).map(({ type }) => type);
   expect([types[0], types.at(-1)]).toEqual([`${name}:snapshot`, `${name}:changed`]);
 });

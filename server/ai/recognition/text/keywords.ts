@@ -17,7 +17,7 @@ export function isKeywordWorthy(word: string): boolean {
 export function splitToSingleWords(keywords: readonly string[]): string[] {
   const words = keywords.flatMap((keyword) => {
     const text = keyword.toLowerCase();
-    return /^(?:no|without)\s/.test(text) ? text : text.split(/\s+/);
+    return /^(?:no|without)\s/.test(text) ? text : text.split(/[\s()[\]]+/);
   });
   return [...new Set(words.filter(isKeywordWorthy))];
 }

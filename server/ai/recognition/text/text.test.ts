@@ -109,6 +109,10 @@ describe('JSON', () => {
     ['{"Category":null,"categories":["", " Arts","Arts"]}', { category: 'Arts', category2: 'Arts' }],
     ['{"category":"Food & Drink"}', {}],
     ['{"keywords":["sea","boat",],}', { keywords: ['sea', 'boat'] }],
+    [
+      '{"title":"A sign saying "Open" in a\ndog\\\'s \\"house\\"", "keywords": ["a "b"",\n"c"]}',
+      { title: "A sign saying Open in a dog's house", keywords: ['a b', 'c'] },
+    ],
     ['{"keywords":"1. sea, 2. boat"}', { keywords: ['sea', 'boat'] }],
     [`{"subject":"I'm sorry, I can't help","description":"about 20 words","keywords":["keyword1"]}`, {}],
     [
@@ -121,19 +125,28 @@ describe('JSON', () => {
     expect(parseRecognitionResponse(reply)).toEqual({ title: '', description: '', keywords: [], ...fields });
   });
 
-  it.each(['I cannot help.', 'null', '{"keywords":["a"'])('refuses %j', (reply) => {
+  it.each([
+    'I cannot help.',
+    'null',
+    '{"keywords":["a"',
+    '{"keywords":["fog""street lamp"]}',
+    '{"keywords":["fog"\n"street lamp" "sea"]}',
+  ])('refuses %j', (reply) => {
     expect(() => parseRecognitionResponse(reply)).toThrow();
   });
 });
 
 describe('keywords and lengths', () => {
   it('splits, drops plurals and fills only up to the minimum', () => {
-    expect(splitToSingleWords(['The Golden retriever', 'ox', 'golden hour', "No man's land"])).toEqual([
-      'golden',
-      'retriever',
-      'hour',
-      "no man's land",
-    ]);
+    expect(
+      splitToSingleWords([
+        'The Golden retriever',
+        'ox',
+        'golden hour',
+        "No man's land",
+        'Radio (the [walkie-talkie)',
+      ]),
+    ).toEqual(['golden', 'retriever', 'hour', "no man's land", 'radio', 'walkie-talkie']);
     expect(deduplicatePlurals(['boats', 'gas', 'ga', 'boat', 'waves'])).toEqual([
       'gas',
       'ga',

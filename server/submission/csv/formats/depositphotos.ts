@@ -44,16 +44,23 @@ export function depositphotosCells(row: DepositphotosCsvRow): DepositphotosCells
   };
 }
 
+/** Letters that stay whole when accents are taken off, each with what stands for it. */
+const PLAIN_LETTERS = new Map(
+  'øo łl đd ðd ħh ıi ßss æae œoe þth ØO ŁL ĐD ÐD ĦH ẞSS ÆAe ŒOe ÞTh'
+    .split(' ')
+    .map(([letter, ...plain]) => [letter, plain.join('')]),
+);
+
 /** Depositphotos deletes whatever is not ASCII, though its preview still shows it. This keeps what can be kept. */
 export function foldToAscii(text: string): string {
   return text
     .replace(/[\u2018\u2019]/g, "'")
     .replace(/[\u201C\u201D]/g, '"')
-    .replace(/[\u2013\u2014]/g, '-')
+    .replace(/[\u2010-\u2015]/g, '-')
     .replace(/\u2026/g, '...')
     .replace(/\p{Zs}/gu, ' ')
     .normalize('NFD')
-    .replace(/\P{ASCII}/gu, '')
+    .replace(/\P{ASCII}/gu, (letter) => PLAIN_LETTERS.get(letter) ?? '')
     .replace(/ {2,}/g, ' ')
     .trim();
 }

@@ -189,8 +189,8 @@ describe('Pond5', () => {
 
 describe('Depositphotos', () => {
   test.each([
-    ['Dad’s “Blue” – Lisbon…', 'Dad\'s "Blue" - Lisbon...'],
-    ['Crème brûlée, Ørsted, Straße', 'Creme brulee, rsted, Strae'],
+    ['Dad’s “Blue” – Baden‑Baden…', 'Dad\'s "Blue" - Baden-Baden...'],
+    ['Crème brûlée, Łódź, Tromsø, Þingvellir, Straße', 'Creme brulee, Lodz, Tromso, Thingvellir, Strasse'],
     [' São\u00A0 東京 Paulo\u200Bx 😀', 'Sao Paulox'],
   ])('folds %s', (text, folded) => {
     expect(foldToAscii(text)).toBe(folded);

@@ -141,7 +141,7 @@ export async function startShell(options: ShellOptions): Promise<void> {
   console.log(
     openAddress
       ? describeWindowless(server)
-      : 'Corvalo is open. To end it, close its window or press Ctrl+C here.',
+      : 'Corvalo is open. To end it, close its window or press Ctrl+C here. Until then leave this terminal open.',
   );
 }
 

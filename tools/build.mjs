@@ -1,8 +1,17 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { BLOCKED_PART, ensureInstalled, giveUp, isInstalled, isStale, root } from './prepare.mjs';
+import {
+  BLOCKED_PART,
+  ensureInstalled,
+  FULL_DISK,
+  giveUp,
+  isInstalled,
+  isStale,
+  NO_SPACE,
+  root,
+} from './prepare.mjs';
 import { inTurn } from './turns.mjs';
 
 const settings = ['package-lock.json', 'tools/build.mjs'];
@@ -61,8 +70,12 @@ export const programSettings = {
   logLevel: 'warning',
 };
 
-const programsAreStale = () => isStale('dist/server/index.js', ['common', 'server', 'desktop', ...settings]);
-const pageIsStale = () => isStale('dist/page/index.html', ['common', 'src', 'vite.config.ts', ...settings]);
+/** Written last and empty: what a full disk has cut off is new, too. */
+const PROGRAMS_BUILT = 'dist/server/built';
+const PAGE_BUILT = 'dist/page/built';
+
+const programsAreStale = () => isStale(PROGRAMS_BUILT, ['common', 'server', 'desktop', ...settings]);
+const pageIsStale = () => isStale(PAGE_BUILT, ['common', 'src', 'vite.config.ts', ...settings]);
 
 /** Whether there is nothing to install and nothing to build. */
 export function isReady() {
@@ -103,6 +116,7 @@ async function buildPrograms() {
     outbase: '.',
     outdir: 'dist',
   });
+  writeFileSync(join(root, PROGRAMS_BUILT), '');
 }
 
 async function buildPage() {
@@ -118,6 +132,7 @@ async function buildPage() {
   // `npm run dev` goes on in this process, and its page is no production page.
   if (NODE_ENV === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = NODE_ENV;
+  writeFileSync(join(root, PAGE_BUILT), '');
 }
 
 function commitHash() {
@@ -132,9 +147,10 @@ function commitHash() {
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   await build().catch((error) => {
-    if (process.platform !== 'win32') throw error;
-    // A blocked part fails like any other.
+    const isFull = NO_SPACE.test(error);
+    if (!isFull && process.platform !== 'win32') throw error;
     console.error(error);
-    giveUp(BLOCKED_PART);
+    // A blocked part fails like any other.
+    giveUp(isFull ? FULL_DISK : BLOCKED_PART);
   });
 }

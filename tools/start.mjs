@@ -28,7 +28,8 @@ process.exit(outcome.code ?? 1);
 async function describeRunning() {
   const module = new URL('../dist/server/services/storage/single-instance.js', import.meta.url).href;
   const lastBuild = await import(module).catch(() => undefined);
-  return lastBuild?.describeRunning();
+  // A full disk may have left it empty.
+  return lastBuild?.describeRunning?.();
 }
 
 function runShell() {

@@ -20,6 +20,8 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 const PROGRAM = [
   'tools/build.mjs',
   'tools/prepare.mjs',
+  'tools/start.mjs',
+  'tools/thread-pool.mjs',
   'tools/turns.mjs',
   'package.json',
   'package-lock.json',
@@ -29,6 +31,8 @@ let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'corvalo-preparing-'));
   for (const name of PROGRAM) cpSync(name, join(folder, name));
+  // The script brings no packages.
+  write('package-lock.json', '{"packages":{}}');
 });
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
@@ -76,6 +80,47 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     expect([installs(), installs()]).toEqual([3, 3]);
   });
 
+  it.each([
+    ['arrives then', 4, ''],
+    [
+      'never does',
+      9,
+      'Corvalo goes on without @image/library. To have it, delete the folder node_modules and start again.\n',
+    ],
+  ])('is tried once more when npm has left out a part for this computer, which %s', (_, arrival, end) => {
+    const { platform, arch } = process;
+    const packages = {
+      'node_modules/never-for-windows': { os: ['!win32'], cpu: [arch] },
+      'node_modules/only-for-windows': { os: ['win32'] },
+      'node_modules/other-processor': { os: [platform], cpu: ['other'] },
+      'node_modules/other-c-library': { os: [platform], cpu: [arch], libc: ['other'] },
+      'node_modules/compiled-here': {},
+      'node_modules/@image/library': { os: [platform], cpu: [arch] },
+    };
+    write('package-lock.json', JSON.stringify({ packages }));
+    // The line is gone during the second attempt, before npm has taken anything away.
+    writeNpm(`
+      echo >> installs
+      attempt=$(wc -l < installs)
+      [ $attempt -ne 2 ] || exit 1
+      mkdir -p node_modules/never-for-windows
+      [ $attempt -lt ${arrival} ] || mkdir -p node_modules/@image/library
+      touch node_modules/.package-lock.json`);
+    const starts = [install(), install(), install()];
+    expect(starts.map(({ status }) => status)).toEqual([1, 0, 0]);
+    expect(starts[1]?.stdout.split('This part did not arrive: @image/library. Once more:\n')[1]).toBe(end);
+    expect(readFileSync(join(folder, 'installs'), 'utf8')).toHaveLength(4);
+  });
+
+  it('happens again after npm has only warned of a full disk', () => {
+    writeNpm(`
+      echo >> installs
+      mkdir node_modules && echo "npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write" >&2
+      touch node_modules/.package-lock.json`);
+    expect([install().status, install().status]).toEqual([1, 0]);
+    expect(readFileSync(join(folder, 'installs'), 'utf8')).toHaveLength(2);
+  });
+
   it('keeps its turn, however long it takes', () => {
     const isOld = 'find dist/installing -mmin +1';
     writeNpm(`
@@ -108,6 +153,7 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
 
   it.each([
     ['linux', 'npm error code ENOSPC', 'The disk is full'],
+    ['linux', 'npm error cc1plus: fatal error: No space left on device', 'The disk is full'],
     ['linux', 'npm error code EPERM\nnpm error path /shared/.npm', 'may not write here: /shared/.npm'],
     ['win32', 'npm error code EPERM\nnpm error path C:/Corvalo', 'into another folder: C:/Corvalo'],
     ['win32', 'npm error path C:/Corvalo\nnpm error spawnSync C:/esbuild.exe UNKNOWN', 'Smart App Control'],
@@ -120,6 +166,43 @@ describe.skipIf(process.platform === 'win32')('installing', () => {
     expect([status, stderr.includes(errors)]).toEqual([1, true]);
     expect(stderr).toContain(advice);
   });
+});
+
+it('builds again what a full disk has cut off', () => {
+  const writeBundler = (name: string, files: Record<string, string>) => {
+    const build = `
+      const { existsSync, mkdirSync, writeFileSync } = require('node:fs');
+      const { dirname } = require('node:path');
+      exports.build = async () => {
+        const hasRoom = existsSync('room for ${name}');
+        for (const [file, text] of ${JSON.stringify(Object.entries(files))}) {
+          mkdirSync(dirname(file), { recursive: true });
+          writeFileSync(file, hasRoom ? text : '');
+        }
+        if (!hasRoom) throw new Error('No space left on device (os error 28)');
+      };`;
+    write(`node_modules/${name}/index.js`, build);
+  };
+  writeBundler('esbuild', {
+    'dist/server/index.js': '//',
+    'dist/server/services/storage/single-instance.js': 'export const describeRunning = () => undefined;',
+    'dist/desktop/main.js': 'console.log("Corvalo is open.");',
+  });
+  writeBundler('vite', { 'dist/page/index.html': '<title>Corvalo</title>' });
+  write('node_modules/.package-lock.json', '');
+  const start = () => {
+    const options = { cwd: folder, encoding: 'utf8' } as const;
+    const { stdout, stderr } = spawnSync(process.execPath, ['tools/start.mjs'], options);
+    return (stdout + stderr).trimEnd().split('\n').at(-1);
+  };
+  const starts = [start()];
+  write('room for esbuild', '');
+  starts.push(start());
+  write('room for vite', '');
+  starts.push(start());
+  const FULL = 'The disk is full: free some space, then start again.';
+  expect(starts).toEqual([FULL, FULL, 'Corvalo is open.']);
+  expect(readFileSync(join(folder, 'dist/page/index.html'), 'utf8')).not.toBe('');
 });
 
 it('runs a program on Windows without its shell, as each first start does', () => {

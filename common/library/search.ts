@@ -9,6 +9,24 @@ export const SUBMISSION_FILTERS = ['none', 'submittedNoId', 'submitted', 'approv
 /** One letter of the Latin alphabet finds nearly everything; one Chinese character is a word. */
 export const isTooShort = (query: string): boolean => query.length < 2 && query <= '\x7f';
 
+/** Language models and word processors write the first of each where a keyboard has the second. */
+export const PLAIN_SIGNS = [
+  ['‘', "'"],
+  ['’', "'"],
+  ['\u2010', '-'],
+  ['\u2011', '-'],
+] as const;
+
+/** As long as the text itself. */
+export function withPlainSigns(text: string): string {
+  return PLAIN_SIGNS.reduce((plain, [sign, typed]) => plain.replaceAll(sign, typed), text);
+}
+
+/** Macs write an accent as a character of its own, other systems and keyboards write it with its letter as one. */
+export function spellingsOf(text: string): string[] {
+  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD')])];
+}
+
 export type SearchField = (typeof SEARCH_FIELDS)[number];
 export type SubmissionFilter = (typeof SUBMISSION_FILTERS)[number];
 

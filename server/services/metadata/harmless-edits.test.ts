@@ -301,6 +301,24 @@ it('takes nothing else from a photo for a title that was replaced by nothing', a
   expect((await readMetadata(path)).title).toBe('');
 });
 
+it('replaces a text also where its apostrophe, hyphen and accent are written otherwise', async () => {
+  const title = 'A fisherman’s close\u2011up, Cafe\u0301, and a fisherman’s hat';
+  const path = await picture('jpg', `-XMP-dc:Title=${title}`, "-XMP-dc:Description=The fisherman's boat");
+  await readMetadata(path);
+  const replaced = async (find: string, replace: string) => {
+    const fields = ['title', 'description'] as const;
+    const count = await replaceInFolder(folder, { find, replace, fields, caseSensitive: false });
+    await fileLocksFree();
+    return count;
+  };
+  expect(await replaced("fisherman's close-up, café", '$&')).toBe(1);
+  expect(await replaced('Fisherman‘s', 'sailor')).toBe(1);
+  expect(await parseMetadataFromFile(path)).toMatchObject({
+    title: 'A $&, and a sailor hat',
+    description: 'The sailor boat',
+  });
+});
+
 it('keeps a keyword once that two have become', async () => {
   const keywords = ['moored sloop', 'sea', 'sloop', 'moored', 'sea'];
   const path = await picture('jpg', ...keywords.map((keyword) => `-XMP-dc:Subject=${keyword}`));

@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path';
 import { parseList } from '../../../common/json';
 import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
+import { spellingsOf, withPlainSigns } from '../../../common/library/search';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { debugError } from '../../lib/logger/debug-log';
 import { inTurns } from '../../lib/turns/in-turns';
@@ -104,8 +105,14 @@ function saveTextsOnly(file: string, { title, description }: MetadataFields): vo
 }
 
 function replacer({ find, replace, caseSensitive }: Replacement): (text: string) => string {
-  const literal = find.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&');
-  const pattern = new RegExp(literal, caseSensitive ? 'g' : 'gi');
-  // A function, because "$&" in a plain replacement would mean something.
-  return (text) => text.replace(pattern, () => replace);
+  const literals = spellingsOf(withPlainSigns(find)).map((text) =>
+    text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'),
+  );
+  const pattern = new RegExp(literals.join('|'), caseSensitive ? 'g' : 'gi');
+  // From the last place to the first, so that the others stay where they are.
+  return (text) =>
+    [...withPlainSigns(text).matchAll(pattern)].reduceRight(
+      (rest, { 0: found, index }) => rest.slice(0, index) + replace + rest.slice(index + found.length),
+      text,
+    );
 }

@@ -10,7 +10,7 @@ beforeAll(() => {
       INSERT INTO image_metadata (file_path, file_mtime) SELECT '/lib/beach/' || i || '.jpg', 0 FROM n;
     INSERT INTO image_metadata (file_path, file_mtime) VALUES
       ('/lib/other/Beach_1.jpg', 0), ('/lib/other/beachX1.jpg', 0), ('/lib/other/Übung.jpg', 0),
-      ('/lib/mac/Zu\u0308rich.jpg', 0), ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 0);
+      ('/lib/mac/Zu\u0308rich’s close\u2011up.jpg', 0), ('/lib/.0b9ffb2c-5d53-4d52-8e0a-6a4b3f6c1d2e.jpg', 0);
     INSERT INTO image_metadata (file_path, file_mtime) VALUES
       ('/lib/My.photoslibrary/private.jpg', 0), ('/lib/Old.aplibrary/Masters/private.jpg', 0);
     INSERT INTO workspaces (path, name) VALUES ('/lib', ''), ('/lib/Old.aplibrary/Masters', '');
@@ -31,7 +31,7 @@ test.each([
   ['beach', ['filename /lib/other/Beach_1.jpg', 'filename /lib/other/beachX1.jpg']],
   ['BEACH_', ['filename /lib/other/Beach_1.jpg']],
   ['übung', ['filename /lib/other/Übung.jpg']],
-  ['ZÜRICH', ['filename /lib/mac/Zu\u0308rich.jpg']],
+  ["ZÜRICH'S close-up", ['filename /lib/mac/Zu\u0308rich’s close\u2011up.jpg']],
   ['999999', []],
   // A working copy of this program.
   ['5d53', []],
@@ -40,7 +40,7 @@ test.each([
   // Somebody else's library is passed over, unless the user has opened a folder in it.
   ['private', ['filename /lib/Old.aplibrary/Masters/private.jpg']],
   // One character may be a whole word.
-  ['Ü', ['filename /lib/mac/Zu\u0308rich.jpg', 'filename /lib/other/Übung.jpg']],
+  ['Ü', ['filename /lib/mac/Zu\u0308rich’s close\u2011up.jpg', 'filename /lib/other/Übung.jpg']],
 ])('%s', async (query, found) => {
   const results = await searchFiles(query);
   expect(results.map(({ matchType, filePath }) => `${matchType} ${filePath}`)).toEqual(found);

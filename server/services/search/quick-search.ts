@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { isTooShort, type QuickSearchResult } from '../../../common/library/search';
+import { isTooShort, type QuickSearchResult, withPlainSigns } from '../../../common/library/search';
 import { isShown } from '../sources/workspaces';
 import { getDb, prepared } from '../storage/database';
 import { pathContains } from './text-match';
@@ -56,7 +56,7 @@ async function* findByName(text: string): AsyncGenerator<string> {
        ORDER BY file_path LIMIT ${PATHS_PER_TURN}`,
     )
     .pluck();
-  const plain = (name: string) => name.normalize().toLowerCase();
+  const plain = (name: string) => withPlainSigns(name).normalize().toLowerCase();
   const wanted = plain(text);
   let paths = page.all('', ...contains.values);
   while (paths.length > 0) {

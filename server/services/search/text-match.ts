@@ -1,4 +1,4 @@
-import type { SearchField } from '../../../common/library/search';
+import { PLAIN_SIGNS, type SearchField, spellingsOf, withPlainSigns } from '../../../common/library/search';
 import { prepared } from '../storage/database';
 import { allOf, anyOf, type Condition } from './conditions';
 
@@ -25,10 +25,7 @@ export function buildTermClause(
   fields: readonly SearchField[],
   options: TextOptions,
 ): Condition {
-  const conditions = fields.flatMap((field) => {
-    const spellings = field === 'filename' ? fileNameSpellings(term) : [term];
-    return spellings.map((spelling) => buildTextFieldClause(spelling, field, options));
-  });
+  const conditions = fields.map((field) => buildTextFieldClause(term, field, options));
   if (fields.includes('filename')) conditions.push(...withFileId(term));
   return anyOf(conditions);
 }
@@ -56,13 +53,7 @@ function buildTextFieldClause(term: string, field: SearchField, options: TextOpt
 
 /** The path contains exactly this text, in whatever case. */
 export function pathContains(text: string): Condition {
-  const { filename } = FIELD_COLUMNS;
-  return anyOf(fileNameSpellings(text).map((name) => matchPattern(filename, `%${literally(name)}%`, false)));
-}
-
-/** macOS writes the "ü" of a file name as "u" and two dots, other systems and keyboards as one letter. */
-function fileNameSpellings(text: string): string[] {
-  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD')])];
+  return matchPattern(FIELD_COLUMNS.filename, `%${literally(text)}%`, false);
 }
 
 /** An agency's id names one file, whatever the options say about texts. */
@@ -84,14 +75,36 @@ function literally(text: string): string {
   return text.replace(/[\\%_]/g, '\\$&');
 }
 
+/** Finds `pattern`, one of LIKE with the backslash as its escape character, with whichever signs and accents it is written. */
+function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
+  const plain = withPlainSigns(pattern);
+  const rough = plain
+    .replace(/['-]/g, '_')
+    .replace(/\P{ASCII}\p{M}*|.\p{M}+/gsu, (letter) => (spellingsOf(letter).length > 1 ? '%' : letter));
+  if (rough === plain) return matchSpelling(expression, plain, caseSensitive);
+  const plainText = /['-]/.test(plain) ? plainSignsOf(expression) : expression;
+  // The first test is the quicker one and lets few rows through to the others.
+  return allOf([
+    matchSpelling(expression, rough, caseSensitive),
+    anyOf(spellingsOf(plain).map((spelling) => matchSpelling(plainText, spelling, caseSensitive))),
+  ]);
+}
+
+function plainSignsOf(expression: string): string {
+  return PLAIN_SIGNS.reduce(
+    (text, [sign, typed]) => `replace(${text}, '${sign}', '${typed.replace("'", "''")}')`,
+    expression,
+  );
+}
+
 /** SQLite refuses patterns of more than 50,000 bytes, and a letter may take eleven. No text in the index is as long. */
 const LONGEST_PATTERN = 4000;
 
 /**
- * `pattern` is one of LIKE, with the backslash as its escape character. LIKE ignores case, but only that of A to
- * Z. So GLOB takes over where case counts, and where it must be ignored for other letters.
+ * LIKE ignores case, but only that of A to Z. So GLOB takes over where case counts, and where it must be ignored for
+ * other letters.
  */
-function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
+function matchSpelling(expression: string, pattern: string, caseSensitive: boolean): Condition {
   if (pattern.length > LONGEST_PATTERN) return anyOf([]);
   if (!caseSensitive && !hasOtherCasedLetters(pattern)) {
     // Naming the escape character costs time in every row.

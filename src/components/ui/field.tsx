@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react';
 import {
+  type ClipboardEvent,
   type ComponentProps,
   type ReactElement,
   type ReactNode,
@@ -20,6 +21,9 @@ export function Input({ size = 'md', invalid, className, ...rest }: InputProps):
     <input
       type="text"
       autoComplete="off"
+      // A phone would begin each keyword and each login with a capital letter.
+      autoCapitalize="none"
+      autoCorrect="off"
       spellCheck={false}
       aria-invalid={invalid || undefined}
       className={cn('field', size === 'sm' && 'field-sm', className)}
@@ -41,6 +45,16 @@ export function Textarea({ className, ref, ...rest }: ComponentProps<'textarea'>
     Object.defineProperty(field.current, 'defaultValue', { value: '', writable: true });
   }, []);
   return <textarea ref={field} className={cn('field', className)} {...rest} />;
+}
+
+/** Windows copies a word with the blank behind it, which nobody sees at the end of a field. */
+export function withoutCopiedBlank(event: ClipboardEvent<HTMLInputElement>): void {
+  const { value, selectionEnd } = event.currentTarget;
+  const copied = event.clipboardData.getData('text');
+  const word = /^(?=\S).*[\p{L}\p{M}\p{N}](?=\s+$)/u.exec(copied)?.[0];
+  if (!word || selectionEnd !== value.length) return;
+  // Set in any other way it could not be taken back with "Undo".
+  if (document.execCommand('insertText', false, word)) event.preventDefault();
 }
 
 interface SearchInputProps extends Omit<InputProps, 'value' | 'onChange'> {
@@ -72,6 +86,7 @@ export function SearchInput({
         placeholder={label}
         value={value}
         onChange={(event) => onValueChange(event.target.value)}
+        onPaste={withoutCopiedBlank}
         className="field-with-icon pe-7"
         {...rest}
       />

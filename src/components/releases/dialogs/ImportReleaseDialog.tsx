@@ -8,8 +8,13 @@ import { FieldLabel, LabelledTextField } from '../LabelledTextField';
 import { useManaged, useReleaseManager } from '../state/manager';
 import { DialogNotice } from './DialogNotice';
 
-const RELEASE_IMPORT_EXTENSIONS = ['pdf', 'jpg', 'jpeg', 'png'];
-const RELEASE_IMPORT_ACCEPT = RELEASE_IMPORT_EXTENSIONS.map((extension) => `.${extension}`).join(',');
+const RELEASE_IMPORT_TYPES = new Map([
+  ['pdf', 'application/pdf'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['png', 'image/png'],
+]);
+const RELEASE_IMPORT_ACCEPT = [...RELEASE_IMPORT_TYPES.keys()].map((extension) => `.${extension}`).join(',');
 const RELEASE_IMPORT_LABEL = 'PDF, JPG or PNG';
 
 const TERMS = [
@@ -123,12 +128,12 @@ function useChosenDocument() {
     chosen.current = file;
     setRead({});
     if (!file) return;
-    if (!RELEASE_IMPORT_EXTENSIONS.includes(file.name.split('.').at(-1)?.toLowerCase() ?? '')) {
-      return setRead({ error: `Only ${RELEASE_IMPORT_LABEL} can be imported` });
-    }
+    const type = RELEASE_IMPORT_TYPES.get(file.name.split('.').at(-1)?.toLowerCase() ?? '');
+    if (!type) return setRead({ error: `Only ${RELEASE_IMPORT_LABEL} can be imported` });
     const error = importSizeError(file.size);
     if (error) return setRead({ error });
-    const dataUri = await readFileAsDataUri(file).catch(() => '');
+    // The type that the file brings is the system's, which another program may have changed.
+    const dataUri = await readFileAsDataUri(new Blob([file], { type })).catch(() => '');
     // A large file may be read later than the one that was chosen in its place.
     if (chosen.current === file) setRead(dataUri ? { dataUri } : { error: 'Could not read that file' });
   }

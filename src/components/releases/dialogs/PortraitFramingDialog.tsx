@@ -24,6 +24,7 @@ export function PortraitFramingDialog({
   onSave,
 }: PortraitFramingDialogProps): ReactElement {
   const [framing, setFraming] = useState<Framing>({ width: 0, height: 0, zoom: 1, x: 0, y: 0 });
+  const [cannotShow, setCannotShow] = useState(false);
   const image = useRef<HTMLImageElement>(null);
   /** From the picture's offset to the pointer that holds it. */
   const grip = useRef<{ x: number; y: number }>(undefined);
@@ -75,8 +76,14 @@ export function PortraitFramingDialog({
             onLoad={({ currentTarget }) =>
               change({ width: currentTarget.naturalWidth, height: currentTarget.naturalHeight })
             }
+            onError={() => setCannotShow(true)}
           />
         </div>
+        {cannotShow && (
+          <p role="alert" className="text-sm text-destructive">
+            This file cannot be shown here. Choose a JPEG or PNG: photos from an iPhone are often HEIC files.
+          </p>
+        )}
         <div className="flex items-center gap-2 text-sm" style={{ width: PORTRAIT_FRAME_WIDTH }}>
           Zoom
           <Slider

@@ -83,13 +83,17 @@ it.each<[string, (keyof GridSearchScope)[], string[]]>([
   ['lakesunrise', ['keywords'], []],
   ['   ', [], ['lake.jpg', 'dawn.jpg', 'boat.jpg', 'pending.jpg']],
   ['lake', [], []],
-  ['Zürich', ['description'], ['boat.jpg']],
+  ["fisherman's close-up, Zürich", ['description'], ['boat.jpg']],
 ])('searches for "%s" in %j', (query, fields, expected) => {
   const folder = [
     file('lake.jpg', { title: '', description: '', keywords: [] }),
     file('dawn.jpg', { title: 'Dawn', description: '', keywords: ['Blue Lake', 'sunrise'] }),
-    // As Macs write an accent.
-    file('boat.jpg', { title: 'On a lake', description: 'Zu\u0308rich', keywords: [] }),
+    // As Macs write an accent, and language models the other signs.
+    file('boat.jpg', {
+      title: 'On a lake',
+      description: 'Fisherman’s close\u2011up, Zu\u0308rich',
+      keywords: [],
+    }),
     // Its details are still to come.
     file('pending.jpg'),
   ];

@@ -1,3 +1,4 @@
+import { withPlainSigns } from '../../../../common/library/search';
 import type { GridSearchScope } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
 
@@ -26,7 +27,7 @@ export function searchFiles<File extends ListedFile>(
   scope: GridSearchScope,
 ): File[] {
   if (!hasSearchText(query)) return files;
-  const sought = query.normalize().toLowerCase();
+  const sought = comparable(query);
   const textOf = searchTexts(scope);
   return files.filter((file) => textOf(file).includes(sought));
 }
@@ -34,6 +35,9 @@ export function searchFiles<File extends ListedFile>(
 export function hasSearchText(query: string): boolean {
   return query.trim() !== '';
 }
+
+/** Macs write an accent as a character of its own. */
+const comparable = (text: string) => withPlainSigns(text).normalize().toLowerCase();
 
 /** Joining and lower-casing all texts takes far longer than looking through them; files do not change in place. */
 const textsOfScope = new WeakMap<GridSearchScope, WeakMap<ListedFile, string>>();
@@ -45,12 +49,7 @@ function searchTexts(scope: GridSearchScope): (file: ListedFile) => string {
   return (file) => {
     let text = texts.get(file);
     if (text === undefined) {
-      text = fields
-        .map(({ textOf }) => textOf(file) ?? '')
-        .join(FIELD_END)
-        // Macs write an accent as a character of its own.
-        .normalize()
-        .toLowerCase();
+      text = comparable(fields.map(({ textOf }) => textOf(file) ?? '').join(FIELD_END));
       texts.set(file, text);
     }
     return text;

@@ -16,6 +16,12 @@ beforeEach(() => {
   vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockImplementation(() => barWidth);
   Element.prototype.hasPointerCapture ??= () => false;
   Element.prototype.scrollIntoView ??= () => {};
+  // As browsers insert a text for a page.
+  document.execCommand ??= (_command, _ui, text = '') => {
+    const field = document.activeElement as HTMLInputElement;
+    field.setRangeText(text, field.selectionStart!, field.selectionEnd!, 'end');
+    return fireEvent.input(field);
+  };
 });
 
 afterEach(() => {
@@ -117,13 +123,35 @@ it('turns the order round, or chooses another', async () => {
   expect(onSortDirectionChange).toHaveBeenCalledTimes(1);
 });
 
+it.each([
+  ['harbour ', 'old |', 'old harbour'],
+  ['harbour\u00a0', '|', 'harbour'],
+  ['港 ', '|', '港'],
+  // What joins words, or ends in a sign, was chosen with its blanks.
+  [' and ', '|', ' and '],
+  ['harbour, ', '|', 'harbour, '],
+  ['old ', '|harbour', 'old harbour'],
+])(
+  'searches for a word that was copied with the blank behind it: "%s" at "%s"',
+  async (copied, at, sought) => {
+    const user = userEvent.setup();
+    const { onSearchTextChange } = renderBar({ searchText: at.replace('|', '') });
+    const field = screen.getByRole<HTMLInputElement>('textbox', { name: 'Search' });
+    await user.click(field);
+    field.setSelectionRange(at.indexOf('|'), at.indexOf('|'));
+    await user.paste(copied);
+    expect(onSearchTextChange.mock.calls).toEqual([[sought]]);
+  },
+);
+
 it('replaces what was searched for, in the fields that are ticked', async () => {
   const user = userEvent.setup();
   const onReplace = vi.fn();
   const { change } = renderBar({ onReplace, searchText: '  ' });
   await user.click(button('Search in:'));
   const panel = within(screen.getByRole('dialog'));
-  await user.type(panel.getByPlaceholderText('Replace with...'), 'sea');
+  await user.click(panel.getByPlaceholderText('Replace with...'));
+  await user.paste('sea ');
   const replaceAll = panel.getByRole<HTMLButtonElement>('button', { name: 'Replace All' });
   expect(replaceAll.disabled).toBe(true);
   change({ onReplace, searchText: 'Ocean ' });

@@ -5,7 +5,7 @@ import type { GridSearchScope } from '../../../lib/view/grid-view-state';
 import { Button, IconButton } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
 import { Separator } from '../../ui/display';
-import { Input, SearchInput } from '../../ui/field';
+import { Input, SearchInput, withoutCopiedBlank } from '../../ui/field';
 import { Popover } from '../../ui/popover';
 import { toggleInSet } from '../lists/filter';
 import { hasSearchText, SEARCHED_FIELDS } from '../lists/in-folder-search';
@@ -119,6 +119,7 @@ function ReplaceForm({ replacement, onChange, canReplace, onReplace }: ReplaceFo
         placeholder={t('grid.replaceWith')}
         value={text}
         onChange={(event) => onChange({ ...replacement, text: event.target.value })}
+        onPaste={withoutCopiedBlank}
         className="mb-1"
       />
       {REPLACE_FIELDS.map((field) => (

@@ -4,7 +4,9 @@ import { isBatchActive, setBatchEndedHook, startAiBatchDirect, stopAiBatchDirect
 import { hasBusReader } from './lib/http/event-bus';
 import {
   broadcastJobEvent,
+  endPagePartTurn,
   initCoordinator,
+  isPagePartDue,
   type JobExecutor,
   setActivePipelineCheck,
   setSubmitSlotWaitProvider,
@@ -65,13 +67,16 @@ function isAiTaken(): boolean {
   return isBatchActive() || listTasks(isClaimed).length > 0 || beginPageTurn();
 }
 
-/** An open page gets a moment to claim a few photos, or they would wait until the last part of a job is done. */
+/**
+ * An open page gets a moment to claim a few photos, or they would wait until the last part of a job is done. After many
+ * photos of Auto it gets one for the next part of a long request, too.
+ */
 function beginPageTurn(): boolean {
   // Right after an event was sent, nobody seems to read.
   if (pageTurn) return true;
-  const isNext = (task: ProcessingQueueTask) =>
-    task.type === 'ai' && !task.stepId && task.status === 'queued' && isShortRequest(task);
-  if (isPageTurnOver || !hasBusReader() || listTasks(isNext).length === 0) return false;
+  if (isPageTurnOver || !hasBusReader()) return false;
+  const waiting = listTasks(({ type, stepId, status }) => type === 'ai' && !stepId && status === 'queued');
+  if (!waiting.some(isShortRequest) && (waiting.length === 0 || !isPagePartDue())) return false;
   pageTurn = setTimeout(endPageTurn, PAGE_TURN_MS).unref();
   return true;
 }
@@ -82,6 +87,7 @@ function endPageTurn(): void {
   isPageTurnOver = true;
   tickOnceThereIsRoom();
   isPageTurnOver = false;
+  endPagePartTurn();
 }
 
 /** For the watchdog. One long video may keep the model busy for minutes without any progress to report. */

@@ -241,6 +241,33 @@ describe('the pass', () => {
     expect(firstFiles).toEqual([...described, '0.jpg', '25.jpg', 'later.jpg']);
   });
 
+  test('the next part of a long request follows as many new photos of Auto as a part has', () => {
+    const arrive = (files: string[]) => {
+      for (const file of files) createJob({ intent: 'auto-watch', folder: '/p', files: [`/p/${file}`] });
+    };
+    ai(namesOf(85, 'long'));
+    arrive(namesOf(40, 'new'));
+    while (runs.started.length < 20) endRun('ai');
+    ai(namesOf(3, 'few'));
+    while (runs.started.length < 44) endRun('ai');
+    arrive(['single.jpg']);
+    while (runs.active.has('ai')) endRun('ai');
+    const order = runs.started.flatMap(({ files }) =>
+      files.map((path) => path.match(/long|new|few|single/)![0]),
+    );
+    const turn = (name: string, count: number) => Array<string>(count).fill(name);
+    expect(order).toEqual([
+      ...[
+        ...turn('long', 25),
+        ...turn('new', 25),
+        ...turn('few', 3),
+        ...turn('long', 25),
+        ...turn('new', 15),
+      ],
+      ...[...turn('long', 25), 'single', ...turn('long', 10)],
+    ]);
+  });
+
   test.each([
     ['some files', ['/p/0.jpg'], undefined, ['1.jpg', '2.jpg']],
     ['some files, and was then given up', ['/p/0.jpg', '/p/1.jpg'], 'API error 401', ['2.jpg']],

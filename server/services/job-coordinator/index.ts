@@ -20,7 +20,7 @@ export {
 } from './coordinator';
 export { createJob, createJobs, createJobWithCoverage } from './creation';
 export { addJobsSubscriber, broadcastJobEvent, readJobsPayload, readLiveJobs } from './jobs-frame';
-export { tick, tickOnceThereIsRoom } from './pass';
+export { endPagePartTurn, isPagePartDue, tick, tickOnceThereIsRoom } from './pass';
 export { cancelAgencyQueuedSteps, cancelStepOfTask } from './queue-bridge/step-cancels';
 export {
   discardInterruptedJobs,

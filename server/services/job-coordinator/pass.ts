@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { type Job, type JobStep, TASK_TYPES, type TaskType } from '../../../common/jobs/jobs';
-import { DEPENDENCY_FAILED } from '../../../common/jobs/queue';
+import { AI_SUB_BATCH_SIZE, DEPENDENCY_FAILED } from '../../../common/jobs/queue';
 import { isAbsoluteEntry } from '../../../common/jobs/submit-file-key';
 import { normalizePath } from '../../../common/paths';
 import { errorText, errorTrace } from '../../lib/error-text';
@@ -38,6 +38,8 @@ const RETRY_MS = 5000;
 
 /** The jobs that were cut off by the end of the program, until the user says whether they go on. */
 let heldBack: ReadonlySet<string> = new Set();
+/** The photos of Auto that the AI has had since a part of a long request. */
+let autoSincePart = 0;
 let isPassing = false;
 let isWanted = false;
 let willGoOn = false;
@@ -129,6 +131,25 @@ export function promotePendingSteps(): void {
   });
 }
 
+/** After as many photos as a part has, Auto lets a long request go on, which would else wait for a whole memory card. */
+const isAutoLast = () => autoSincePart >= AI_SUB_BATCH_SIZE;
+
+function countForAuto({ intent, totalFiles }: Job): void {
+  if (intent === 'auto-watch') autoSincePart += 1;
+  else if (totalFiles > AI_SUB_BATCH_SIZE) autoSincePart = 0;
+}
+
+/** Whether a long request of a page has its turn. Those of jobs go before it. */
+export function isPagePartDue(): boolean {
+  const next = isAutoLast() ? nextQueued('ai', heldBack, true) : undefined;
+  return next !== undefined && getJob(next.jobId)?.intent === 'auto-watch';
+}
+
+/** The page has taken up that turn, or has let it pass. */
+export function endPagePartTurn(): void {
+  if (isAutoLast()) autoSincePart = 0;
+}
+
 function startNext(type: TaskType): void {
   if (hasRunning(type) || (type === 'ai' && textsAskedAbout().size > 0)) return;
   if (isBusy(type)) {
@@ -137,8 +158,12 @@ function startNext(type: TaskType): void {
   }
   const refusal = takePortalRefusal(type);
   if (refusal) cancelQueuedSubmitSteps(type, refusal, heldBack);
-  const step = nextQueued(type, heldBack);
-  if (!step) return;
+  const step = nextQueued(type, heldBack, isAutoLast());
+  if (!step) {
+    // Nobody has waited for Auto.
+    if (type === 'ai') autoSincePart = 0;
+    return;
+  }
   try {
     claimAndExecute(step, getJob(step.jobId)!);
   } catch (error) {
@@ -157,6 +182,7 @@ function claimAndExecute(step: JobStep, job: Job): void {
     return;
   }
   updateStepStatus(id, 'running');
+  if (type === 'ai') countForAuto(job);
   claimTaskOfStep({ ...step, files }, job);
   const { executor } = wiring();
   if (type === 'ai') executor.startAiBatch(id, files);

@@ -187,11 +187,17 @@ export function getPendingSubmitAgencies(): TrackedAgency[] {
 }
 
 /**
- * AI goes by the place in the job, so that the single files of a watched folder do not wait behind a long job.
- * An agency takes its jobs in the order in which they came. Those that are held back are passed over.
+ * AI goes by the place in the job, so that the single files of a watched folder do not wait behind a long job, or with
+ * `isAutoLast` what Auto has found comes after all else. An agency takes its jobs in the order in which they came. Those
+ * that are held back are passed over.
  */
-export function nextQueued(type: TaskType, heldBack: Iterable<string> = []): JobStep | undefined {
-  const order = type === 'ai' ? 'seq, s.rowid' : 'j.created_at, j.rowid, seq, s.id';
+export function nextQueued(
+  type: TaskType,
+  heldBack: Iterable<string> = [],
+  isAutoLast = false,
+): JobStep | undefined {
+  const aiOrder = isAutoLast ? "j.intent = 'auto-watch', seq, s.rowid" : 'seq, s.rowid';
+  const order = type === 'ai' ? aiOrder : 'j.created_at, j.rowid, seq, s.id';
   const next = prepared<{ id: string }>(
     `SELECT s.id FROM job_steps s JOIN jobs j ON j.id = job_id
      WHERE s.status = 'queued' AND type = ? AND j.status = 'running'

@@ -65,7 +65,9 @@ interface Batch {
   failed: Set<string>;
   lastError: string;
   fileStarts: Map<string, number>;
-  durations: number[];
+  lastCompletedAt: number;
+  /** Of the last photos: how long after the one before it was done. */
+  intervals: number[];
   /** Why the rest of its group is not to be tried: the server's code for it, or a text. */
   stopReason: string | null;
   /** By somebody, on another page. */
@@ -143,7 +145,8 @@ function newBatch(task: ProcessingTask, isFollowed: boolean): Batch {
     failed: new Set(),
     lastError: '',
     fileStarts: new Map(),
-    durations: [],
+    lastCompletedAt: 0,
+    intervals: [],
     stopReason: null,
     isStopped: false,
   };
@@ -278,24 +281,32 @@ export function dismissRunSummary(): void {
 
 function completeFile(batch: Batch, { currentFile: path, result, metadataComplete }: BatchProgress): void {
   const now = Date.now();
-  const duration = now - (batch.fileStarts.get(path) ?? now);
+  const begunAt = batch.fileStarts.get(path) ?? now;
+  const duration = now - begunAt;
   batch.completed.add(path);
   takeFromSummary(path);
-  if (duration > REPLAYED_MS) batch.durations = [...batch.durations, duration].slice(-TIMED_FILES);
-  const { durations, completed, startedAt } = batch;
+  if (duration > REPLAYED_MS) {
+    const interval = now - Math.max(begunAt, batch.lastCompletedAt);
+    batch.intervals = [...batch.intervals, interval].slice(-TIMED_FILES);
+  }
+  batch.lastCompletedAt = now;
+  const { intervals, completed, startedAt } = batch;
   const name = fileNameOf(path);
   tellObservers((observer) => observer.onAiFileCompleted?.(path, metadataComplete));
   updateTask(batch.task.id, ({ logs }) => ({
     aiCompleted: completed.size,
     aiTotal: batch.total,
-    avgTimeMs:
-      durations.length > 0
-        ? durations.reduce((sum, ms) => sum + ms) / durations.length
-        : (now - startedAt) / completed.size,
+    avgTimeMs: intervals.length > 0 ? usualOf(intervals) : (now - startedAt) / completed.size,
     latestResult: result ?? null,
     latestFileName: name,
     logs: appendTaskLog(logs, `✓ ${name}${duration > NOTABLE_MS ? ` (${formatElapsed(duration)})` : ''}`),
   }));
+}
+
+/** Without the longest, in which the computer may have slept. Of two, that may be the first photo of two servers. */
+function usualOf(intervals: readonly number[]): number {
+  const usual = intervals.length > 2 ? intervals.toSorted((a, b) => a - b).slice(0, -1) : intervals;
+  return usual.reduce((sum, ms) => sum + ms) / usual.length;
 }
 
 /** The last batch of a request sums up all of them. A task without a group is its whole group. */

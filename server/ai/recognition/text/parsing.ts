@@ -103,7 +103,7 @@ function withoutSlips(json: string): string {
       // JSON has no `\'`.
       .replace(/(\\(?:[\\/bfnrt]|u[\dA-Fa-f]{4}))|\\"?/g, '$1')
       .replace(QUOTED_WITHIN, '$1')
-      .replace(/"[^"]+"/g, (text) => text.replace(/[\r\n]+/g, '\\n'))
+      .replace(/"[^"]*"/g, (text) => text.replace(/[\r\n]+/g, '\\n'))
       // The prompt itself shows a comma at the end of a list.
       .replace(/,(?=\s*[\]}])/g, '')
   );

@@ -109,6 +109,7 @@ describe('JSON', () => {
     ['{"Category":null,"categories":["", " Arts","Arts"]}', { category: 'Arts', category2: 'Arts' }],
     ['{"category":"Food & Drink"}', {}],
     ['{"keywords":["sea","boat",],}', { keywords: ['sea', 'boat'] }],
+    ['Here it is: {"title":"",\n"keywords":["sea"]}', { keywords: ['sea'] }],
     [
       '{"title":"A sign saying "Open" in a\ndog\\\'s \\"house\\"", "keywords": ["a "b"",\n"c"]}',
       { title: "A sign saying Open in a dog's house", keywords: ['a b', 'c'] },

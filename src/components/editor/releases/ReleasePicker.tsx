@@ -102,7 +102,9 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
             {allowFreeText && (
               <input
                 aria-label={label}
-                className="w-4 min-w-0 flex-1 bg-transparent ps-1 outline-none placeholder:text-muted-foreground"
+                // As wide as its text: else the chip that a press elsewhere makes of it would move what is pressed.
+                size={1}
+                className="max-w-[calc(100%-1.625rem)] min-w-0 flex-auto bg-transparent ps-1 outline-none field-sizing-content placeholder:text-muted-foreground"
                 placeholder={mixed ? undefined : standIn}
                 value={typed}
                 disabled={disabled}

@@ -303,10 +303,13 @@ function completeFile(batch: Batch, { currentFile: path, result, metadataComplet
   }));
 }
 
-/** Without the longest, in which the computer may have slept. Of two, that may be the first photo of two servers. */
+/**
+ * The longest counts as the next one, for the computer may have slept in it. Of two, it may be the first photo of two
+ * servers.
+ */
 function usualOf(intervals: readonly number[]): number {
-  const usual = intervals.length > 2 ? intervals.toSorted((a, b) => a - b).slice(0, -1) : intervals;
-  return usual.reduce((sum, ms) => sum + ms) / usual.length;
+  const most = intervals.length > 2 ? intervals.toSorted((a, b) => b - a)[1]! : Infinity;
+  return intervals.reduce((sum, ms) => sum + Math.min(ms, most), 0) / intervals.length;
 }
 
 /** The last batch of a request sums up all of them. A task without a group is its whole group. */

@@ -48,7 +48,7 @@ const { listeners, begun } = vi.hoisted(() => ({
 vi.mock('./watch/tree-watcher', () => ({
   watchTree: async (root: string, { onChange }: { onChange: Listener }) => {
     listeners.set(root, onChange);
-    return { isBusy: () => false, isArriving: () => false, close: async () => void listeners.delete(root) };
+    return { isBusy: () => false, toldSoFar: async () => {}, close: async () => void listeners.delete(root) };
   },
   interruptWatches: async () => {},
 }));

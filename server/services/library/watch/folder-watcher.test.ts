@@ -335,6 +335,17 @@ test('a vanished file is forgotten while others are written without a pause', as
   expect(isIndexed(at('Photos/Old/other.jpg'))).toBe(false);
 });
 
+test('what is deleted is forgotten also while a slow share is written to without a pause', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Known');
+  await watch(root);
+  vi.mocked(lstat).mockImplementation((path) => sleep(100).then(() => lookAt(path)));
+  const writing = setInterval(() => makeFile('Photos/Old/other.jpg'), 20);
+  onTestFinished(() => clearInterval(writing));
+  unlinkSync(old);
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 20_000 });
+});
+
 test('a file whose name only changes its letter case keeps what is stored about it', async () => {
   const [old, renamed] = [at('Photos/Old/known.jpg'), at('Photos/Old/KNOWN.JPG')];
   storeTitle(old, 'Mine');

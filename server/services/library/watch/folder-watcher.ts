@@ -3,7 +3,7 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { pollUntil } from '../../../lib/waits';
+import { pollUntil, within } from '../../../lib/waits';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import {
   clearFolderIndexGate,
@@ -65,6 +65,8 @@ const DEBOUNCE_MS = 500;
 const SETTLE_MS = 5000;
 /** For the news of thousands of files. While a card is copied into a workspace, they have no end. */
 const LAST_NEWS_MS = 2000;
+/** For what a share is just telling, before what has vanished counts as deleted. */
+const LONGEST_NEWS_MS = 5 * 60_000;
 
 interface Session {
   /** Announces a folder whose contents changed. */
@@ -103,7 +105,7 @@ export function startWatching(
 /** Photos that were moved a moment ago follow first, if there is time for that. */
 export async function stopWatching(): Promise<void> {
   if (!session) return;
-  const isTold = () => !isAnyWatch((watch) => watch.isBusy());
+  const isTold = () => !watchesInReach().some((watch) => watch.isBusy());
   await pollUntil(isTold, { everyMs: 20, timeoutMs: LAST_NEWS_MS });
   session = undefined;
   resetWatchGate();
@@ -278,16 +280,18 @@ function scheduleForget(): void {
 }
 
 /** What has moved or got another name is found once all is told that came: on a slow share that takes a while. */
-function forget(): void {
-  if (isAnyWatch((watch) => watch.isArriving())) scheduleForget();
-  else void forgetVanished();
+async function forget(): Promise<void> {
+  const started = forgetTimer;
+  await within(LONGEST_NEWS_MS, Promise.all(watchesInReach().map((watch) => watch.toldSoFar())));
+  // What has vanished meanwhile may have come where nobody has looked yet. Its own turn follows.
+  if (session && forgetTimer === started) void forgetVanished();
 }
 
 /** A share that is away may never answer. */
-function isAnyWatch(isSuch: (watch: TreeWatch) => boolean): boolean {
-  return [...activeWatchers.values()].some(
-    ({ root, watch }) => isSuch(watch) && lastKnownState(root) === 'ok',
-  );
+function watchesInReach(): TreeWatch[] {
+  return [...activeWatchers.values()]
+    .filter(({ root }) => lastKnownState(root) === 'ok')
+    .map(({ watch }) => watch);
 }
 
 function scheduleFolderChanged(folder: string): void {
@@ -312,7 +316,7 @@ function scheduleSettle(): void {
 function settle(): void {
   if (!session) return;
   // What is still being looked at may lie in a new folder, or be the end of one.
-  if (isAnyWatch((watch) => watch.isBusy())) return void scheduleSettle();
+  if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();
   const registered = drainFileChanges();
   void persistKnownDirsGuarded();
 

@@ -15,6 +15,7 @@ import {
 } from '../../sources/index-gate';
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
+import { followPicturesBelow } from '../records/followed-pictures';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -89,6 +90,8 @@ const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 let settleTimer: NodeJS.Timeout | undefined;
 let forgetTimer: NodeJS.Timeout | undefined;
+/** Told when the next files are registered. */
+let waiting: (() => void)[] = [];
 
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
@@ -180,6 +183,18 @@ export function retractFolderIndexing(path: string): void {
   dropNewFolders(path);
 }
 
+/**
+ * For files that have changed, or come, while nobody watched: other programs may have let them change names. Settles when
+ * the index knows them.
+ */
+export async function lookAgain(files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
+  files.forEach(queueFileAdd);
+  if (!session) return drainFileChanges();
+  scheduleSettle();
+  await new Promise<void>((settled) => waiting.push(settled));
+}
+
 function watchRoot(root: string): void {
   const rootKey = pathKey(root);
   if (!session || activeWatchers.has(rootKey)) return;
@@ -221,6 +236,9 @@ async function seed(watched: WatchedRoot): Promise<void> {
   const isOver = () => activeWatchers.get(pathKey(watched.root)) !== watched;
   await noteMissingStates(watched.root, isOver).catch((error) => {
     log(`could not note the files of ${watched.root}: ${error.message}`);
+  });
+  await followPicturesBelow(watched.root, isOver).catch((error) => {
+    log(`could not note the pictures of ${watched.root}: ${error.message}`);
   });
 }
 
@@ -318,6 +336,8 @@ function settle(): void {
   // What is still being looked at may lie in a new folder, or be the end of one.
   if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();
   const registered = drainFileChanges();
+  for (const settled of waiting) void registered.then(settled);
+  waiting = [];
   void persistKnownDirsGuarded();
 
   const folders = takeNewFolders(registered);

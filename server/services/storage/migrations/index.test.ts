@@ -50,7 +50,8 @@ describe('a new database', () => {
       `file_path file_mtime title description keywords width height date_created copyright creator cached_at
        category country illustration editorial mature ai_generated render_3d category2 shot_speed model_release
        release_name shutter_release_id shutter_release_name getty_release_docs adobe_release_titles
-       shutter_releases doubts_country date_tags date_tags_of may_be_new first_name earlier_second`,
+       shutter_releases doubts_country date_tags date_tags_of may_be_new first_name earlier_second
+       picture`,
     ],
     [
       'thumbnails',

@@ -1,6 +1,7 @@
 import {
   mkdirSync,
   mkdtempSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -87,10 +88,12 @@ afterEach(async () => {
 });
 
 const at = (path: string) => join(folder, path);
+let made = 0;
 
+/** No two of them are alike. */
 function makeFile(path: string): string {
   mkdirSync(join(at(path), '..'), { recursive: true });
-  writeFileSync(at(path), 'no picture, but a file');
+  writeFileSync(at(path), `no picture, but file ${++made}`);
   return at(path);
 }
 
@@ -256,8 +259,8 @@ test.skipIf(process.platform !== 'linux')(
 );
 
 test.each([
-  { came: 'the clip itself, which is read at once', content: 'no picture, but a file', title: 'Mine' },
-  { came: 'a clip of an earlier version', isOld: true, content: 'no picture, but a file', title: 'Mine' },
+  { came: 'the clip itself, which is read at once', title: 'Mine' },
+  { came: 'a clip of an earlier version', isOld: true, title: 'Mine' },
   { came: 'another clip of that name and time', content: 'another file', title: '' },
 ])('a clip has vanished, and elsewhere came $came', async ({ content, title, isOld = false }) => {
   const [clip, other] = [makeFile('Photos/Old/clip.mp4'), at('Photos/New/clip.mp4')];
@@ -268,7 +271,7 @@ test.each([
   await watch(root);
   await vi.waitUntil(() => storedFilesAt(clip).length > 0);
   mkdirSync(at('Photos/New'));
-  writeFileSync(other, content);
+  writeFileSync(other, content ?? readFileSync(clip));
   utimesSync(other, atime, mtime);
   unlinkSync(clip);
   await readMetadata(other);

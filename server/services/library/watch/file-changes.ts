@@ -170,17 +170,19 @@ export async function followAtOnce(
   missing: readonly string[] = [],
 ): Promise<void> {
   const vanished = new Set([...vanishedNow(), ...missing]);
+  const names = new Set(wanted.map(nameKey));
+  const renamed = vanished.size > 0 ? wanted.filter((path) => vanished.has(path) || mayBeRenamed(path)) : [];
+  const folders = new Set(renamed.map(folderOf));
+  const isInFolders = (path: string) => folders.size > 0 && folders.has(folderOf(path));
+  const isConcerned = (path: string) =>
+    isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
+  const { gone, present } = await findGone([...vanished].filter(isConcerned));
   const known = numbersAt(wanted);
-  const isDoubtful = (path: string) => unseen.has(path) || isWithin(path, vanished);
-  await followSeen(wanted.filter((path, at) => known[at] === undefined || isDoubtful(path)));
+  const strangers = wanted.filter((path, at) => known[at] === undefined || unseen.has(path));
+  // What a known file is to get, or has lost, may belong to any of those that came.
+  const isSure = gone.length === 0 || strangers.length === wanted.length;
+  await followSeen(isSure ? strangers : [...unseen.keys(), ...strangers]);
   if (vanished.size > 0) {
-    const names = new Set(wanted.map(nameKey));
-    const renamed = wanted.filter((path) => vanished.has(path) || mayBeRenamed(path));
-    const folders = new Set(renamed.map(folderOf));
-    const isInFolders = (path: string) => folders.size > 0 && folders.has(folderOf(path));
-    const isConcerned = (path: string) =>
-      isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
-    const { gone, present } = await findGone([...vanished].filter(isConcerned));
     await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   }
   await bringBack(came.values(), vanishedNow(), wanted);

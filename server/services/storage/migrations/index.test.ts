@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 82 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 82 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 82 });
+    const versions = Array.from({ length: 83 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 83 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 83 });
   });
 
   test.each([

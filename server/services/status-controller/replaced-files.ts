@@ -89,9 +89,10 @@ function compareTimes(path: string, form: RegExp, ...texts: (string | null | und
   const mayBeNew = !timesBefore(dirname(path)).has(now);
   prepared(
     `UPDATE image_metadata
-     SET may_be_new = @mayBeNew, earlier_second = iif(may_be_new, earlier_second, @earlier)
+     SET may_be_new = @mayBeNew AND NOT (may_be_new AND earlier_second = @now),
+       earlier_second = iif(may_be_new, earlier_second, @earlier)
      WHERE file_path = @path AND (title <> '' OR keywords <> '[]')`,
-  ).run({ mayBeNew: Number(mayBeNew), earlier, path: storedForm(path) });
+  ).run({ mayBeNew: Number(mayBeNew), earlier, now, path: storedForm(path) });
 }
 
 function timesBefore(folder: string): ReadonlySet<string> {

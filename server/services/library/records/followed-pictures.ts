@@ -48,7 +48,7 @@ const slots = createDriveSlots(8);
 
 /**
  * Lets the records follow whose pictures lie at these paths by now. `others` have come or changed, too: they are looked at
- * when one of these photos is missing, or has taken the place of another. Gives those that have no record yet.
+ * when one of these photos is missing, or has taken the place of another. Gives what came: some have no record yet.
  */
 export async function followPictures(
   paths: readonly string[],
@@ -63,16 +63,15 @@ export async function followPictures(
   await forgetInJobs(replaced.map(({ path }) => path));
   await followEach(inOrder(moves), ({ known, from, to }) => {
     const followed = followFile({ ...known, path: from, size: 0, mtimeMs: 0 }, to);
-    if (followed) prepared(IS_ITSELF).run(storedForm(to));
+    if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
   notePictures(arrivals);
-  return arrivals.filter(({ known }) => !known);
+  return arrivals;
 }
 
-/** While another photo lay in its place, the index may have taken over when that one was taken. */
-const IS_ITSELF = `UPDATE image_metadata SET date_created = NULL, file_mtime = min(file_mtime, 0), may_be_new = 0
-  WHERE file_path = ? AND may_be_new = 1`;
+/** Another photo may have been read in its place. Its own time tells whether the page goes on asking. */
+const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WHERE file_path = ? AND may_be_new = 1`;
 
 /**
  * The same for all below the folder that have no mark yet: those of earlier versions, and what came while the program was

@@ -95,7 +95,7 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
 export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
-  const strangers = await followSeen();
+  const pictures = await followSeen();
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
@@ -105,7 +105,7 @@ export async function drainFileChanges(): Promise<void> {
     );
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
-  notePictures(strangers);
+  notePictures(pictures);
   // Only now it is known when photos were taken that have been exported anew.
   await giveBack();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
@@ -152,9 +152,9 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
 async function followSeen(wanted: readonly string[] = [...unseen.keys()]) {
   const seen = wanted.map((path) => [path, unseen.get(path)] as const);
   try {
-    const strangers = await followPictures(wanted, unseen.keys());
+    const pictures = await followPictures(wanted, unseen.keys());
     for (const [path, change] of seen) if (unseen.get(path) === change) unseen.delete(path);
-    return strangers;
+    return pictures;
   } catch (error) {
     log(`could not follow pictures: ${errorText(error)}`);
     return [];

@@ -281,7 +281,7 @@ async function begin(): Promise<World> {
       const pictures = [one, other].map(pictureAt);
       // Nobody could know again what has just come, or changed.
       const isSeen = (place: string) =>
-        getDb().prepare(SEEN).get(at(place)) && ![changed, unread].some((set) => set.has(pictureAt(place)));
+        getDb().prepare(SEEN).get(at(place)) && !changed.has(pictureAt(place));
       if (one === other || !isSeen(one) || !isSeen(other)) return;
       const aside = join(base, 'aside');
       renameSync(at(one), aside);

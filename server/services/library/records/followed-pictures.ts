@@ -28,8 +28,6 @@ interface Known {
   path: string;
   number: number;
   picture: string | null;
-  /** As `markOf` gives it. */
-  state: string | null;
   mayBeNew: number;
 }
 
@@ -144,7 +142,7 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
 }
 
 function knownAt(path: string): Known | undefined {
-  const sql = `SELECT file_path AS path, rowid AS number, picture, date_tags_of AS state, may_be_new AS mayBeNew
+  const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew
     FROM image_metadata WHERE file_path = ?`;
   return prepared<Known>(sql).get(storedForm(path));
 }
@@ -166,9 +164,7 @@ async function choosePlaces(
   const taken = new Set<Place>();
   const chosen = new Map<KnownPlace, Place>();
   for (const place of lost) {
-    const fitting = (arrived.get(place.known.picture!) ?? []).filter(
-      (other) => !taken.has(other) && isSameWork(place, other),
-    );
+    const fitting = (arrived.get(place.known.picture!) ?? []).filter((other) => !taken.has(other));
     if (fitting.length === 0) continue;
     // Else it was edited, and its earlier picture is a copy that somebody has kept.
     const hasLeft = place.isGone || known.has(place.picture!) || (await isOtherShot(place));
@@ -179,12 +175,6 @@ async function choosePlaces(
   }
   const moves = [...chosen].map(([{ known }, { path }]): Move => ({ known, from: known.path, to: path }));
   return { moves, replaced: lost.filter((place) => taken.has(place) && !chosen.has(place)) };
-}
-
-/** The same picture with other texts is another one, as an export for another agency, but for one that was renamed. */
-function isSameWork({ known }: KnownPlace, other: Place): boolean {
-  const [size] = known.state?.split(' ') ?? [];
-  return Number(size) === other.size || folderOf(known.path) === folderOf(other.path);
 }
 
 /** Of several that are alike. */

@@ -2,6 +2,8 @@ import type { Stats } from 'node:fs';
 import { sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { groupBy } from '../../../../common/group-by';
+import { errorText } from '../../../lib/error-text';
+import { debugLog } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
 import { notePictures, readPictureMark } from '../../metadata/embedded/picture-mark';
@@ -42,6 +44,8 @@ interface Place extends Partial<Pick<Stats, 'size' | 'mtimeMs'>> {
 
 type KnownPlace = Place & { known: Known };
 
+/** Few, for somebody may press a button meanwhile. */
+const READS_AT_ONCE = 16;
 const slots = createDriveSlots(8);
 
 /**
@@ -73,7 +77,7 @@ const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WH
 
 /**
  * The same for all below the folder that have no mark yet: those of earlier versions, and what came while the program was
- * closed. Nobody waits for it.
+ * closed. Nobody waits for it. Never fails.
  */
 export async function followPicturesBelow(folder: string, isCalledOff: () => boolean): Promise<void> {
   const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
@@ -81,13 +85,15 @@ export async function followPicturesBelow(folder: string, isCalledOff: () => boo
   const nextPaths = () => (isCalledOff() ? [] : prepared<{ path: string }>(UNMARKED).all(last, end));
   for (let rows = nextPaths(); rows.length > 0; rows = nextPaths()) {
     last = rows.at(-1)!.path;
-    await followPictures(rows.map(({ path }) => path));
+    await followPictures(rows.map(({ path }) => path)).catch((error) =>
+      debugLog('FolderWatcher', `could not note the pictures of ${folder}: ${errorText(error)}`),
+    );
     await nextTurn();
   }
 }
 
 const UNMARKED = `SELECT file_path AS path FROM image_metadata
-  WHERE file_path > ? AND file_path < ? AND picture IS NULL ORDER BY file_path LIMIT 100`;
+  WHERE file_path > ? AND file_path < ? AND picture IS NULL ORDER BY file_path LIMIT ${READS_AT_ONCE}`;
 
 /** A picture that its place's own record does not know. */
 const hasArrived = ({ picture, known }: Place) => picture !== undefined && picture !== known?.picture;
@@ -128,7 +134,7 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
   const found: Place[] = [];
   const files = new Map((await statEach(paths)).map((file) => [file.path, file]));
   const gone = new Set((await findGone(paths.filter((path) => !files.has(path)))).gone);
-  for await (const portion of inTurns(paths, 100)) {
+  for await (const portion of inTurns(paths, READS_AT_ONCE)) {
     const looks = portion.map(async (path): Promise<Place> => {
       const known = knownAt(path);
       const file = files.get(path);

@@ -25,6 +25,7 @@ import { getEditableMetadata } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots, removeWorkspace } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
+import { listFolder } from '../folders/folder-listing';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { drainFileChanges, forgetVanished, queueFileAdd, queueFileDelete } from './file-changes';
 import {
@@ -410,6 +411,32 @@ test('folders made while the program was closed are registered at the next start
   await untilIndexed(other);
   expect([isIndexed(at('Second/Old/a.jpg')), isIndexed(at('Photos/Old/known.jpg'))]).toEqual([false, false]);
   expect(announced).toEqual([]);
+});
+
+test('what changes names while the program is closed keeps its texts once a page shows it', async () => {
+  const files = ['1', '2', '3'].map((name) => makeFile(`Photos/Old/${name}.mp4`));
+  const texts = files.map((_, at) => `Photo ${at + 1}`);
+  await watch(root);
+  for (const file of files) await readMetadata(file);
+  const describe = getDb().prepare('UPDATE image_metadata SET title = ? WHERE file_path = ?');
+  for (const [index, file] of files.entries()) {
+    describe.run(texts[index], file);
+    queueFileAdd(file);
+  }
+  await settled();
+  await stopWatching();
+
+  // A new one in front, and the last in a new folder.
+  mkdirSync(at('Photos/New'));
+  const moved = at('Photos/New/pier.mp4');
+  renameSync(files[2]!, moved);
+  renameSync(files[1]!, files[2]!);
+  renameSync(files[0]!, files[1]!);
+  makeFile('Photos/Old/1.mp4');
+  await watch(root);
+  for await (const _ of (await listFolder(at('Photos/Old'))).files);
+  await vi.waitUntil(() => titleOf(moved) === texts[2] && isIndexed(files[0]!));
+  expect(files.map(titleOf)).toEqual(['', texts[0], texts[1]]);
 });
 
 test('a folder that came just before the program ended is registered at the next start', async () => {

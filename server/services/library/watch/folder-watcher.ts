@@ -237,9 +237,7 @@ async function seed(watched: WatchedRoot): Promise<void> {
   await noteMissingStates(watched.root, isOver).catch((error) => {
     log(`could not note the files of ${watched.root}: ${error.message}`);
   });
-  await followPicturesBelow(watched.root, isOver).catch((error) => {
-    log(`could not note the pictures of ${watched.root}: ${error.message}`);
-  });
+  await followPicturesBelow(watched.root, isOver);
 }
 
 /** For new photos in known folders; the seed sees to new folders only. */

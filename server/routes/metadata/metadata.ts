@@ -14,6 +14,7 @@ import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
 import { tellLostEdit } from '../../services/library/files/lost-edits';
 import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
+import { followAtOnce } from '../../services/library/watch/file-changes';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
@@ -37,6 +38,8 @@ metadataRoutes.get('/', async (ctx) => {
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', "Missing 'path' query parameter");
   try {
     const unavailable = await findUnavailableSource(path);
+    // Another program may have given the photo this name a moment ago.
+    if (!unavailable) await followAtOnce([path]);
     const metadata = unavailable ? getEditableMetadata(path) : await readMetadataToEdit(path);
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');

@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import type { IndexedMetadata } from '../../../common/library/records';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { playFixedHistory, playRandomHistories, type World } from '../../../tests/random-histories';
 import { readMetadataToEdit } from '../metadata/embedded/embedded-import';
@@ -48,19 +49,19 @@ const { listeners, begun } = vi.hoisted(() => ({
 vi.mock('./watch/tree-watcher', () => ({
   watchTree: async (root: string, { onChange }: { onChange: Listener }) => {
     listeners.set(root, onChange);
-    return { isBusy: () => false, isArriving: () => false, close: async () => void listeners.delete(root) };
+    return { isBusy: () => false, toldSoFar: async () => {}, close: async () => void listeners.delete(root) };
   },
   interruptWatches: async () => {},
 }));
 
 // With this the watcher has done all that a start asks of it.
-vi.mock('../metadata/dates/stored-date-tags', async (importActual) => {
-  const actual = await importActual<typeof import('../metadata/dates/stored-date-tags')>();
-  const noteMissingStates: typeof actual.noteMissingStates = async (...args) => {
-    await actual.noteMissingStates(...args);
+vi.mock('./records/followed-pictures', async (importActual) => {
+  const actual = await importActual<typeof import('./records/followed-pictures')>();
+  const followPicturesBelow: typeof actual.followPicturesBelow = async (...args) => {
+    await actual.followPicturesBelow(...args);
     begun.count++;
   };
-  return { ...actual, noteMissingStates };
+  return { ...actual, followPicturesBelow };
 });
 
 vi.mock('node:fs/promises', async (importActual) => {
@@ -209,10 +210,15 @@ async function begin(): Promise<World> {
     }
   }
 
+  async function show(path: string): Promise<IndexedMetadata> {
+    await followAtOnce([path]);
+    return readMetadataToEdit(path);
+  }
+
   /** What a page does with files before a press for them reaches anybody: it shows them, and asks where they are. */
   async function chosen(...clips: string[]): Promise<string[]> {
     const paths = clips.map(at);
-    for (const path of paths) await readMetadataToEdit(path);
+    for (const path of paths) await show(path);
     await followAtOnce(paths);
     return paths;
   }
@@ -271,6 +277,18 @@ async function begin(): Promise<World> {
       renamed.add(picture);
       noteMove(picture, from, to, false);
     },
+    'Explorer swaps': (one, other) => {
+      const pictures = [one, other].map(pictureAt);
+      // Nobody could know again what has just come, or changed.
+      const isSeen = (place: string) =>
+        getDb().prepare(SEEN).get(at(place)) && !changed.has(pictureAt(place));
+      if (one === other || !isSeen(one) || !isSeen(other)) return;
+      const aside = join(base, 'aside');
+      renameSync(at(one), aside);
+      renameSync(at(other), at(one));
+      renameSync(aside, at(other));
+      for (const picture of pictures) moved.add(picture);
+    },
     'Explorer copies': (from, to) => {
       if (!isFree(from, to)) return;
       const pictures = clipsIn(from).map(pictureAt);
@@ -318,7 +336,7 @@ async function begin(): Promise<World> {
     },
     'Page opens': async (clip) => {
       if (!disk.has(clip)) return;
-      const { number } = await readMetadataToEdit(at(clip));
+      const { number } = await show(at(clip));
       const picture = pictureAt(clip);
       page = { path: at(clip), number, picture, isOnItsWay: moved.has(picture) };
     },
@@ -359,7 +377,9 @@ async function begin(): Promise<World> {
   await submit(clips);
   await ACTIONS['Page opens']!('A/1', '');
   await ACTIONS['Page saves']!('', '');
-  // The index has known them for a while.
+  // The index has known them for a while, and the program has been started since.
+  await stopWatching();
+  await open();
   getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour')");
 
   const play = async (step: string) => {
@@ -389,6 +409,8 @@ interface Stored {
   picture: string;
 }
 
+const SEEN = 'SELECT 1 FROM image_metadata WHERE file_path = ? AND picture IS NOT NULL';
+
 const ALL_STORED = `SELECT file_path AS path, 'text' AS what, title AS picture FROM image_metadata WHERE title <> ''
   UNION ALL SELECT file_path, 'mark', file_id FROM adobe_submissions
   UNION ALL SELECT file_path, 'upload', sent_as FROM untracked_uploads`;
@@ -417,6 +439,7 @@ function chooseStep(random: () => number, disk: ReadonlyMap<string, string>): st
     `Explorer moves ${anyFolder} to ${folderName}`,
     `Explorer moves ${anyFolder} to ${roomFor(anyFolder, anywhere)}/${basename(anyFolder)}`,
     `Explorer renames ${ownClip} to ${dirname(ownClip)}/${clipName}`,
+    `Explorer swaps ${ownClip} with ${pick(clips.filter(isHere))}`,
     `Explorer copies ${clip} to ${roomFor(clip)}/${basename(clip)}`,
     `Explorer copies ${anyFolder} to ${folderName}`,
     `Editor changes ${ownClip}`,

@@ -23,11 +23,12 @@ import { closeDatabase } from '../../storage/database';
 import { followingMoves } from '../../storage/moved-files';
 import { listFolder } from '../folders/folder-listing';
 import { registerFiles } from '../watch/backfill';
+import { lookAgain } from '../watch/folder-watcher';
 import { copyMarks, copyMarksAndTexts } from './file-copies';
 import { renameFiles } from './file-operations';
 import { takeForNew, takeForSame } from './new-shots';
 
-vi.mock('../watch/backfill', { spy: true });
+vi.mock('../watch/folder-watcher', { spy: true });
 
 const NAMES = ['1.jpg', '2.jpg', '3.jpg'];
 const OLD_TIMES = ['10:00:01', '10:00:02', '10:00:03'];
@@ -72,7 +73,7 @@ async function list(): Promise<EnrichedFile[]> {
   const files: EnrichedFile[] = [];
   for await (const portion of (await listFolder(folder)).files) files.push(...portion);
   // What has changed is read in the background.
-  await Promise.all(vi.mocked(registerFiles).mock.results.map(({ value }) => value));
+  await Promise.all(vi.mocked(lookAgain).mock.results.map(({ value }) => value));
   return files;
 }
 

@@ -13,6 +13,7 @@ import { createCaseTwinTest } from '../records/case-twins';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { forgetInJobs } from '../records/rekey-jobs';
 import { lookAtClips } from '../watch/backfill';
+import { followAtOnce } from '../watch/file-changes';
 
 /** How many files are forgotten before their own texts are read. */
 const AT_ONCE = 50;
@@ -22,6 +23,8 @@ const AT_ONCE = 50;
  * and the new ones show what they say themselves. Gives their new numbers, which a page needs for what it has selected.
  */
 export async function takeForNew(files: readonly string[]): Promise<FileNumbers> {
+  // The old ones may have come elsewhere since.
+  await followAtOnce(files);
   const lastBefore = takeNumber();
   const isShared = createCaseTwinTest();
   for await (const portion of inTurns(files, AT_ONCE)) {
@@ -39,7 +42,7 @@ export async function takeForNew(files: readonly string[]): Promise<FileNumbers>
     // Where another file shares them, the records have stayed.
     countAsKnown(taken);
     // Not by `registerFiles`: the user waits, and would stand in line behind a slow drive.
-    await readIntoIndex(taken);
+    await readIntoIndex(portion);
     tellOfFiles('files:came', taken);
   }
   void lookAtClips(files);

@@ -208,7 +208,7 @@ export async function findNamesakes(
 }
 
 /** Leaves out what is no file any more. */
-async function statEach(paths: readonly string[]): Promise<Namesake[]> {
+export async function statEach(paths: readonly string[]): Promise<Namesake[]> {
   const found: Namesake[] = [];
   // A share that hangs would never tell.
   const checkOf = await checkSourcesFor(resolveSourceRoots(paths), { fresh: true });

@@ -6,11 +6,14 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
+import { notePictures } from '../../metadata/embedded/picture-mark';
+import { numbersAt } from '../../metadata/metadata-index';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { findFolder } from '../../sources/scanner';
 import { getDb } from '../../storage/database';
 import { pathExists } from '../files/file-transfer';
 import { bringBack, dropDeleted, keepDeleted } from '../records/deleted-outside';
+import { followPictures } from '../records/followed-pictures';
 import { findGone } from '../records/gone-files';
 import { folderOf, followMoved, mayBeRenamed, nameKey } from '../records/moved-outside';
 import { rebaserOf } from '../records/rebase';
@@ -41,6 +44,13 @@ let looking = Promise.resolve(0);
 /** All that came or changed since the start and has not been reported as gone since, by path key. The latest is last. */
 const came = new Map<string, string>();
 
+/**
+ * Those of them at which nobody has looked yet, with a number for each time that they changed: they may have got the name
+ * of another photo.
+ */
+const unseen = new Map<string, number>();
+let changes = 0;
+
 /** How many files are forgotten in one transaction, before others get their turn. */
 const FORGET_AT_ONCE = 50;
 
@@ -53,11 +63,13 @@ export function queueFileAdd(filePath: string): void {
   // What had left with its folder is still in the list, and would keep its old place there.
   came.delete(pathKey(filePath));
   came.set(pathKey(filePath), filePath);
+  unseen.set(filePath, ++changes);
 }
 
 export function queueFileDelete(filePath: string): void {
   for (const path of spellingsOf(filePath)) {
     additions.delete(path);
+    unseen.delete(path);
     deletions.add(path);
     // On Linux it may have come under a new letter case, of which some hear first. Elsewhere none of them is left.
     const isAnother = process.platform === 'linux' && came.get(pathKey(path)) !== path;
@@ -75,6 +87,7 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
     for (const path of queue) if (isOver(pathKey(path))) queue.delete(path);
   }
   for (const key of came.keys()) if (isOver(key)) came.delete(key);
+  for (const path of unseen.keys()) if (isOver(pathKey(path))) unseen.delete(path);
   dropDeleted((path) => isOver(pathKey(path)));
 }
 
@@ -82,6 +95,7 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
 export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
+  const pictures = await followSeen();
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
@@ -91,6 +105,7 @@ export async function drainFileChanges(): Promise<void> {
     );
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
+  notePictures(pictures);
   // Only now it is known when photos were taken that have been exported anew.
   await giveBack();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
@@ -114,6 +129,7 @@ export async function forgetVanished(): Promise<number> {
 
 async function lookAfter(vanished: Set<string>): Promise<number> {
   try {
+    await followSeen();
     const { gone, present, away } = await findGone([...vanished]);
     if (away > 0) log(`file sync: ${away} delete(s) discarded — source root unavailable`);
     if (present.length > 0) log(`file sync: ${present.length} delete(s) discarded — not gone from the disk`);
@@ -132,6 +148,19 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
   }
 }
 
+/** Lets what is stored follow the pictures that lie at these paths by now. Never fails. */
+async function followSeen(wanted: readonly string[] = [...unseen.keys()]) {
+  const seen = wanted.map((path) => [path, unseen.get(path)] as const);
+  try {
+    const pictures = await followPictures(wanted, unseen.keys());
+    for (const [path, change] of seen) if (unseen.get(path) === change) unseen.delete(path);
+    return pictures;
+  } catch (error) {
+    log(`could not follow pictures: ${errorText(error)}`);
+    return [];
+  }
+}
+
 /**
  * For whoever is about to trust what is stored about these files: another program may have moved some of them a moment
  * ago. `missing` is what he has not found himself. It follows too, but is never forgotten for that: its drive may be away.
@@ -141,14 +170,19 @@ export async function followAtOnce(
   missing: readonly string[] = [],
 ): Promise<void> {
   const vanished = new Set([...vanishedNow(), ...missing]);
+  const names = new Set(wanted.map(nameKey));
+  const renamed = vanished.size > 0 ? wanted.filter((path) => vanished.has(path) || mayBeRenamed(path)) : [];
+  const folders = new Set(renamed.map(folderOf));
+  const isInFolders = (path: string) => folders.size > 0 && folders.has(folderOf(path));
+  const isConcerned = (path: string) =>
+    isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
+  const { gone, present } = await findGone([...vanished].filter(isConcerned));
+  const known = numbersAt(wanted);
+  const strangers = wanted.filter((path, at) => known[at] === undefined || unseen.has(path));
+  // What a known file is to get, or has lost, may belong to any of those that came.
+  const isSure = gone.length === 0 || strangers.length === wanted.length;
+  await followSeen(isSure ? strangers : [...unseen.keys(), ...strangers]);
   if (vanished.size > 0) {
-    const names = new Set(wanted.map(nameKey));
-    const renamed = wanted.filter((path) => vanished.has(path) || mayBeRenamed(path));
-    const folders = new Set(renamed.map(folderOf));
-    const isInFolders = (path: string) => folders.size > 0 && folders.has(folderOf(path));
-    const isConcerned = (path: string) =>
-      isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
-    const { gone, present } = await findGone([...vanished].filter(isConcerned));
     await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   }
   await bringBack(came.values(), vanishedNow(), wanted);
@@ -160,6 +194,7 @@ export async function followAtOnce(
  */
 export async function followLast(): Promise<void> {
   try {
+    await followSeen();
     const { gone, present } = await findGone(vanishedNow());
     await followMoved([...gone, ...(await findReplaced(present))], came.values());
     await bringBack(came.values(), vanishedNow());

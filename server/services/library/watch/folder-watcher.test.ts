@@ -1,6 +1,7 @@
 import {
   mkdirSync,
   mkdtempSync,
+  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -24,6 +25,7 @@ import { getEditableMetadata } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots, removeWorkspace } from '../../sources/workspaces';
 import { closeDatabase, getDb } from '../../storage/database';
 import { getSetting, setSetting } from '../../storage/settings';
+import { listFolder } from '../folders/folder-listing';
 import { updateFilePathInDb } from '../records/rekey-file';
 import { drainFileChanges, forgetVanished, queueFileAdd, queueFileDelete } from './file-changes';
 import {
@@ -87,10 +89,12 @@ afterEach(async () => {
 });
 
 const at = (path: string) => join(folder, path);
+let made = 0;
 
+/** No two of them are alike. */
 function makeFile(path: string): string {
   mkdirSync(join(at(path), '..'), { recursive: true });
-  writeFileSync(at(path), 'no picture, but a file');
+  writeFileSync(at(path), `no picture, but file ${++made}`);
   return at(path);
 }
 
@@ -256,8 +260,8 @@ test.skipIf(process.platform !== 'linux')(
 );
 
 test.each([
-  { came: 'the clip itself, which is read at once', content: 'no picture, but a file', title: 'Mine' },
-  { came: 'a clip of an earlier version', isOld: true, content: 'no picture, but a file', title: 'Mine' },
+  { came: 'the clip itself, which is read at once', title: 'Mine' },
+  { came: 'a clip of an earlier version', isOld: true, title: 'Mine' },
   { came: 'another clip of that name and time', content: 'another file', title: '' },
 ])('a clip has vanished, and elsewhere came $came', async ({ content, title, isOld = false }) => {
   const [clip, other] = [makeFile('Photos/Old/clip.mp4'), at('Photos/New/clip.mp4')];
@@ -268,7 +272,7 @@ test.each([
   await watch(root);
   await vi.waitUntil(() => storedFilesAt(clip).length > 0);
   mkdirSync(at('Photos/New'));
-  writeFileSync(other, content);
+  writeFileSync(other, content ?? readFileSync(clip));
   utimesSync(other, atime, mtime);
   unlinkSync(clip);
   await readMetadata(other);
@@ -335,6 +339,17 @@ test('a vanished file is forgotten while others are written without a pause', as
   expect(isIndexed(at('Photos/Old/other.jpg'))).toBe(false);
 });
 
+test('what is deleted is forgotten also while a slow share is written to without a pause', async () => {
+  const old = at('Photos/Old/known.jpg');
+  storeTitle(old, 'Known');
+  await watch(root);
+  vi.mocked(lstat).mockImplementation((path) => sleep(100).then(() => lookAt(path)));
+  const writing = setInterval(() => makeFile('Photos/Old/other.jpg'), 20);
+  onTestFinished(() => clearInterval(writing));
+  unlinkSync(old);
+  await vi.waitUntil(() => !isIndexed(old), { timeout: 20_000 });
+});
+
 test('a file whose name only changes its letter case keeps what is stored about it', async () => {
   const [old, renamed] = [at('Photos/Old/known.jpg'), at('Photos/Old/KNOWN.JPG')];
   storeTitle(old, 'Mine');
@@ -396,6 +411,32 @@ test('folders made while the program was closed are registered at the next start
   await untilIndexed(other);
   expect([isIndexed(at('Second/Old/a.jpg')), isIndexed(at('Photos/Old/known.jpg'))]).toEqual([false, false]);
   expect(announced).toEqual([]);
+});
+
+test('what changes names while the program is closed keeps its texts once a page shows it', async () => {
+  const files = ['1', '2', '3'].map((name) => makeFile(`Photos/Old/${name}.mp4`));
+  const texts = files.map((_, at) => `Photo ${at + 1}`);
+  await watch(root);
+  for (const file of files) await readMetadata(file);
+  const describe = getDb().prepare('UPDATE image_metadata SET title = ? WHERE file_path = ?');
+  for (const [index, file] of files.entries()) {
+    describe.run(texts[index], file);
+    queueFileAdd(file);
+  }
+  await settled();
+  await stopWatching();
+
+  // A new one in front, and the last in a new folder.
+  mkdirSync(at('Photos/New'));
+  const moved = at('Photos/New/pier.mp4');
+  renameSync(files[2]!, moved);
+  renameSync(files[1]!, files[2]!);
+  renameSync(files[0]!, files[1]!);
+  makeFile('Photos/Old/1.mp4');
+  await watch(root);
+  for await (const _ of (await listFolder(at('Photos/Old'))).files);
+  await vi.waitUntil(() => titleOf(moved) === texts[2] && isIndexed(files[0]!));
+  expect(files.map(titleOf)).toEqual(['', texts[0], texts[1]]);
 });
 
 test('a folder that came just before the program ended is registered at the next start', async () => {

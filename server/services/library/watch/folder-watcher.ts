@@ -3,7 +3,7 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
-import { pollUntil } from '../../../lib/waits';
+import { pollUntil, within } from '../../../lib/waits';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
 import {
   clearFolderIndexGate,
@@ -15,6 +15,7 @@ import {
 } from '../../sources/index-gate';
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
+import { followPicturesBelow } from '../records/followed-pictures';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -65,6 +66,8 @@ const DEBOUNCE_MS = 500;
 const SETTLE_MS = 5000;
 /** For the news of thousands of files. While a card is copied into a workspace, they have no end. */
 const LAST_NEWS_MS = 2000;
+/** For what a share is just telling, before what has vanished counts as deleted. */
+const LONGEST_NEWS_MS = 5 * 60_000;
 
 interface Session {
   /** Announces a folder whose contents changed. */
@@ -87,6 +90,8 @@ const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 let settleTimer: NodeJS.Timeout | undefined;
 let forgetTimer: NodeJS.Timeout | undefined;
+/** Told when the next files are registered. */
+let waiting: (() => void)[] = [];
 
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
@@ -103,7 +108,7 @@ export function startWatching(
 /** Photos that were moved a moment ago follow first, if there is time for that. */
 export async function stopWatching(): Promise<void> {
   if (!session) return;
-  const isTold = () => !isAnyWatch((watch) => watch.isBusy());
+  const isTold = () => !watchesInReach().some((watch) => watch.isBusy());
   await pollUntil(isTold, { everyMs: 20, timeoutMs: LAST_NEWS_MS });
   session = undefined;
   resetWatchGate();
@@ -178,6 +183,18 @@ export function retractFolderIndexing(path: string): void {
   dropNewFolders(path);
 }
 
+/**
+ * For files that have changed, or come, while nobody watched: other programs may have let them change names. Settles when
+ * the index knows them.
+ */
+export async function lookAgain(files: readonly string[]): Promise<void> {
+  if (files.length === 0) return;
+  files.forEach(queueFileAdd);
+  if (!session) return drainFileChanges();
+  scheduleSettle();
+  await new Promise<void>((settled) => waiting.push(settled));
+}
+
 function watchRoot(root: string): void {
   const rootKey = pathKey(root);
   if (!session || activeWatchers.has(rootKey)) return;
@@ -220,6 +237,7 @@ async function seed(watched: WatchedRoot): Promise<void> {
   await noteMissingStates(watched.root, isOver).catch((error) => {
     log(`could not note the files of ${watched.root}: ${error.message}`);
   });
+  await followPicturesBelow(watched.root, isOver);
 }
 
 /** For new photos in known folders; the seed sees to new folders only. */
@@ -278,16 +296,18 @@ function scheduleForget(): void {
 }
 
 /** What has moved or got another name is found once all is told that came: on a slow share that takes a while. */
-function forget(): void {
-  if (isAnyWatch((watch) => watch.isArriving())) scheduleForget();
-  else void forgetVanished();
+async function forget(): Promise<void> {
+  const started = forgetTimer;
+  await within(LONGEST_NEWS_MS, Promise.all(watchesInReach().map((watch) => watch.toldSoFar())));
+  // What has vanished meanwhile may have come where nobody has looked yet. Its own turn follows.
+  if (session && forgetTimer === started) void forgetVanished();
 }
 
 /** A share that is away may never answer. */
-function isAnyWatch(isSuch: (watch: TreeWatch) => boolean): boolean {
-  return [...activeWatchers.values()].some(
-    ({ root, watch }) => isSuch(watch) && lastKnownState(root) === 'ok',
-  );
+function watchesInReach(): TreeWatch[] {
+  return [...activeWatchers.values()]
+    .filter(({ root }) => lastKnownState(root) === 'ok')
+    .map(({ watch }) => watch);
 }
 
 function scheduleFolderChanged(folder: string): void {
@@ -312,8 +332,10 @@ function scheduleSettle(): void {
 function settle(): void {
   if (!session) return;
   // What is still being looked at may lie in a new folder, or be the end of one.
-  if (isAnyWatch((watch) => watch.isBusy())) return void scheduleSettle();
+  if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();
   const registered = drainFileChanges();
+  for (const settled of waiting) void registered.then(settled);
+  waiting = [];
   void persistKnownDirsGuarded();
 
   const folders = takeNewFolders(registered);

@@ -6,10 +6,12 @@ import { readEntries } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { inParallel } from '../../../lib/turns/in-parallel';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { folderExists } from '../../sources/scanner';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
+import { followPicturesBelow } from '../records/followed-pictures';
 import { backfillFolders } from './backfill';
 import { isVisible, isWithin } from './system-watch';
 
@@ -153,6 +155,8 @@ export async function seedKnownDirs(root: string): Promise<'seeded' | 'skipped' 
     // The page that reads a new workspace begins with the first one.
     const registered = backfillFolders(appeared.toReversed(), isCalledOff);
     void learnWhenRegistered(appeared, registered);
+    // Some of their photos may have come from other folders.
+    void registered.then(() => inParallel(appeared, 1, (folder) => followPicturesBelow(folder, isCalledOff)));
   }
   await persistKnownDirsGuarded();
   return 'seeded';

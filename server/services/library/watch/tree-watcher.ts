@@ -3,6 +3,7 @@ import { dirname, join, relative } from 'node:path';
 import type { Event } from '@parcel/watcher';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { isAtOrBelow } from '../../../lib/path-key';
+import { sleep } from '../../../lib/waits';
 import { hasLostDrive } from '../../sources/absent-drives';
 import { probeSourceRoot } from '../../sources/source-probe';
 import { isVisible, isWithin, listVisible, systemWatch } from './system-watch';
@@ -28,8 +29,8 @@ interface TreeListener {
 export interface TreeWatch {
   /** Whether it has heard of changes that it has not told yet. */
   isBusy(): boolean;
-  /** Whether it is just telling, or folders appeared of which it has not told all that is in them. */
-  isArriving(): boolean;
+  /** Settles once it has told of all that it is looking at now, and of what is in the folders that have appeared. */
+  toldSoFar(): Promise<void>;
   close(): Promise<void>;
 }
 
@@ -150,6 +151,15 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
     }
   }
 
+  async function toldSoFar(): Promise<void> {
+    await work;
+    const appeared = [...arrivals];
+    while (!isOver && appeared.some((folder) => arrivals.has(folder))) {
+      await sleep(ARRIVALS_QUIET_MS);
+      await work;
+    }
+  }
+
   async function reportContents(folder: string): Promise<void> {
     if (isOver) return;
     for (const entry of await listVisible(folder)) {
@@ -184,7 +194,7 @@ export async function watchTree(root: string, { onChange, onEnd }: TreeListener)
   }
   return {
     isBusy: () => unread.size + arrivals.size + tasks > 0,
-    isArriving: () => arrivals.size + tasks > 0,
+    toldSoFar,
     close,
   };
 }

@@ -7,6 +7,7 @@ import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { noteFileState, storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
 import { makeTextDraft, removeLeftover } from './drafts/text-drafts';
+import { notePictures, readPictureMark } from './picture-mark';
 import { type FileTexts, tagsOf } from './text-tags';
 
 /** By path key: the times that the last writes have left of JPEGs without their end, which nobody is copying then. */
@@ -33,6 +34,7 @@ export async function writeMetadata(
     texts,
     cutOffMtimes.get(key),
   );
+  const picture = await readPictureMark(path);
   await withDraft(path, () => takePlaceOf(place, path, original));
   if (isCutOff) cutOffMtimes.set(key, result.mtimeMs);
   // The index knows all that changed in the file, so the next read need not open it.
@@ -40,6 +42,7 @@ export async function writeMetadata(
     updateMetadataMtime(filePath, result.mtimeMs, original.mtimeMs);
     noteFileState(filePath, result);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
+    notePictures([{ path: filePath, picture }]);
   });
   withoutWaitingForDisk(store);
 }

@@ -25,17 +25,17 @@ export async function readMetadataBlocks(filePath: string): Promise<Buffer | nul
   }
 }
 
-const endsTooEarly = () => new Error('The file ends too early');
+export const endsTooEarly = () => new Error('The file ends too early');
 
 /** Gives the bytes at a position, fewer at the end of the file. */
-type Read = (position: number, length: number) => Promise<Buffer>;
+export type Read = (position: number, length: number) => Promise<Buffer>;
 
 const WINDOW_SIZE = 64 * 1024;
 
 /** Lengths in files can lie; nobody describes a picture in more than this. */
 const MAX_METADATA = 16 * 1024 * 1024;
 
-function windowOver(file: FileHandle): Read {
+export function windowOver(file: FileHandle): Read {
   let start = 0;
   let window = Buffer.alloc(0);
   return async (position, length) => {

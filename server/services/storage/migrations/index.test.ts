@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 82 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 82 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 82 });
+    const versions = Array.from({ length: 83 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 83 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 83 });
   });
 
   test.each([
@@ -50,7 +50,8 @@ describe('a new database', () => {
       `file_path file_mtime title description keywords width height date_created copyright creator cached_at
        category country illustration editorial mature ai_generated render_3d category2 shot_speed model_release
        release_name shutter_release_id shutter_release_name getty_release_docs adobe_release_titles
-       shutter_releases doubts_country date_tags date_tags_of may_be_new first_name earlier_second`,
+       shutter_releases doubts_country date_tags date_tags_of may_be_new first_name earlier_second
+       picture`,
     ],
     [
       'thumbnails',

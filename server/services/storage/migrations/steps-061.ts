@@ -212,4 +212,12 @@ export const steps061: readonly Migration[] = [
         WHERE may_be_new = 1`);
     },
   },
+  {
+    version: 83,
+    description: 'Know files again by their pictures',
+    up(db) {
+      addMissingColumn(db, 'image_metadata', 'picture', 'TEXT');
+      db.exec('CREATE INDEX IF NOT EXISTS idx_image_metadata_picture ON image_metadata (picture)');
+    },
+  },
 ];

@@ -1,0 +1,338 @@
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join, relative } from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { readMetadata, readMetadataToEdit } from '../../metadata/embedded/embedded-import';
+import { saveMetadataCache } from '../../metadata/metadata-index';
+import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { commitBatch } from '../../status-controller';
+import { closeDatabase, getDb } from '../../storage/database';
+import {
+  drainFileChanges,
+  dropPendingFileChanges,
+  followAtOnce,
+  queueFileAdd,
+  queueFileDelete,
+} from '../watch/file-changes';
+
+/*
+ * What other programs do to real photos. Each photo has a letter, by which its picture is known again here, and so has all
+ * that is stored about it.
+ */
+
+let root: string;
+const at = (name: string) => join(root, name);
+
+beforeEach(() => {
+  root = mkdtempSync(join(tmpdir(), 'corvalo-pictures-'));
+  openMemoryDatabase();
+  addWorkspace(root);
+  invalidateSourceRoots();
+  seen = new Map();
+});
+afterEach(() => {
+  vi.useRealTimers();
+  dropPendingFileChanges(() => true);
+  closeDatabase();
+  rmSync(root, { recursive: true, force: true });
+});
+
+const pictures = new Map<string, string>();
+
+/** A camera's photo of this second, or one without a time. */
+async function take(letter: string, name: string, second?: number): Promise<void> {
+  const code = letter.charCodeAt(0);
+  const noise = Buffer.from(Array.from({ length: 48 * 48 * 3 }, (_, index) => (index * index * code) % 251));
+  const picture = sharp(noise, { raw: { width: 48, height: 48, channels: 3 } });
+  const time = second && `2026:07:01 10:00:${String(second).padStart(2, '0')}`;
+  const jpeg = await (time ? picture.withExif({ IFD2: { DateTimeOriginal: time } }) : picture)
+    .jpeg()
+    .toBuffer();
+  pictures.set(jpeg.subarray(-400).toString('base64'), letter);
+  mkdirSync(dirname(at(name)), { recursive: true });
+  writeFileSync(at(name), jpeg);
+  // Which a copy can keep to the last digit.
+  utimesSync(at(name), new Date(), new Date(1_800_000_000_123 + 1000 * pictures.size));
+}
+
+/** As another program writes texts. */
+function write(name: string, text: string): void {
+  const jpeg = readFileSync(at(name));
+  const comment = Buffer.concat([Buffer.from([0xff, 0xfe, 0, 2 + text.length]), Buffer.from(text)]);
+  writeFileSync(at(name), Buffer.concat([jpeg.subarray(0, 2), comment, jpeg.subarray(2)]));
+}
+
+const move = (from: string, to: string) => {
+  mkdirSync(dirname(at(to)), { recursive: true });
+  renameSync(at(from), at(to));
+};
+const copy = (from: string, to: string) =>
+  cpSync(at(from), at(to), { recursive: true, preserveTimestamps: true });
+const remove = (name: string) => rmSync(at(name));
+
+function filesIn(folder = root): string[] {
+  return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesIn(path) : [path];
+  });
+}
+
+let seen: Map<string, string>;
+
+/** What the watcher hears of it. */
+function tell(): void {
+  const before = seen;
+  seen = new Map(filesIn().map((path) => [path, readFileSync(path).toString('base64')]));
+  for (const path of before.keys()) if (!seen.has(path)) queueFileDelete(path);
+  for (const [path, bytes] of seen) if (before.get(path) !== bytes) queueFileAdd(path);
+}
+
+async function settle(): Promise<void> {
+  tell();
+  await drainFileChanges();
+}
+
+/** Describes and submits what is there, and lets some time pass. */
+async function submitAll(): Promise<void> {
+  await settle();
+  for (const path of filesIn()) {
+    const letter = letterOf(path);
+    saveMetadataCache(path, statSync(path).mtimeMs, { ...(await readMetadata(path)), title: letter });
+    commitBatch({ agency: 'adobe', filePaths: [path], status: 'submitted' });
+  }
+  getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour')");
+}
+
+const letterOf = (path: string) => pictures.get(readFileSync(path).subarray(-400).toString('base64')) ?? '?';
+
+/** By name: the picture, and behind it whose record it has, if any. "!" where the page asks whether it is new. */
+function records(): Record<string, string> {
+  const sql = `SELECT title, may_be_new AS mayBeNew, adobe_submissions.file_path IS NOT NULL AS isSent
+    FROM image_metadata LEFT JOIN adobe_submissions USING (file_path) WHERE file_path = ?`;
+  return Object.fromEntries(
+    filesIn().map((path) => {
+      const row = getDb()
+        .prepare<[string], { title: string; mayBeNew: number; isSent: number }>(sql)
+        .get(path);
+      const record = `${row?.title ?? ''}${row?.isSent ? '' : '-'}${row?.mayBeNew ? '!' : ''}`;
+      return [relative(root, path).replaceAll('\\', '/'), `${letterOf(path)}${record}`];
+    }),
+  );
+}
+
+/** Three submitted photos with their times. */
+async function series(): Promise<void> {
+  for (const [index, letter] of ['a', 'b', 'c'].entries()) await take(letter, `${index + 1}.jpg`, index + 1);
+  await submitAll();
+}
+
+interface Scene {
+  what: string;
+  before?: () => Promise<void>;
+  happens: () => unknown;
+  expected: Record<string, string>;
+}
+
+const SCENES: Scene[] = [
+  {
+    what: 'the gap is closed after one is deleted',
+    happens: () => [remove('1.jpg'), move('2.jpg', '1.jpg'), move('3.jpg', '2.jpg')],
+    expected: { '1.jpg': 'bb', '2.jpg': 'cc' },
+  },
+  {
+    what: 'a new one is put in front',
+    happens: async () => {
+      for (const number of [3, 2, 1]) move(`${number}.jpg`, `${number + 1}.jpg`);
+      await take('n', '1.jpg', 9);
+    },
+    expected: { '1.jpg': 'n-', '2.jpg': 'aa', '3.jpg': 'bb', '4.jpg': 'cc' },
+  },
+  {
+    what: 'two swap their names',
+    happens: () => [move('1.jpg', 'x.jpg'), move('2.jpg', '1.jpg'), move('x.jpg', '2.jpg')],
+    expected: { '1.jpg': 'bb', '2.jpg': 'aa', '3.jpg': 'cc' },
+  },
+  {
+    what: 'all are written into, and get other names',
+    happens: () => {
+      for (const name of ['1', '2', '3']) {
+        write(`${name}.jpg`, `once ${name}.jpg`);
+        move(`${name}.jpg`, `pier-${name}.jpg`);
+      }
+    },
+    expected: { 'pier-1.jpg': 'aa', 'pier-2.jpg': 'bb', 'pier-3.jpg': 'cc' },
+  },
+  {
+    what: 'the gap is closed, and the folder copied',
+    happens: () => {
+      for (const [from, to] of ['21', '32']) move(`${from}.jpg`, `${to}.jpg`);
+      for (const name of ['1.jpg', '2.jpg']) copy(name, `Backup/${name}`);
+    },
+    expected: { '1.jpg': 'bb', '2.jpg': 'cc', 'Backup/1.jpg': 'b-', 'Backup/2.jpg': 'c-' },
+  },
+  {
+    what: 'they are moved, and the next card comes under their names',
+    happens: async () => {
+      for (const name of ['1.jpg', '2.jpg', '3.jpg']) move(name, `Done/${name}`);
+      for (const [index, letter] of ['x', 'y', 'z'].entries())
+        await take(letter, `${index + 1}.jpg`, index + 11);
+    },
+    expected: {
+      '1.jpg': 'x-',
+      '2.jpg': 'y-',
+      '3.jpg': 'z-',
+      'Done/1.jpg': 'aa',
+      'Done/2.jpg': 'bb',
+      'Done/3.jpg': 'cc',
+    },
+  },
+  {
+    what: 'the next card is copied over them, with exports beside',
+    happens: async () => {
+      for (const [index, letter] of ['x', 'y', 'z'].entries()) {
+        await take(letter, `${index + 1}.jpg`, index + 11);
+        copy(`${index + 1}.jpg`, `0-${index + 1}.jpg`);
+      }
+    },
+    expected: {
+      '1.jpg': 'xa!',
+      '2.jpg': 'yb!',
+      '3.jpg': 'zc!',
+      '0-1.jpg': 'x-',
+      '0-2.jpg': 'y-',
+      '0-3.jpg': 'z-',
+    },
+  },
+  ...['Copy of 1.jpg', 'web_1.jpg', 'orig.jpg', 'Originals/1.jpg'].map((kept) => ({
+    what: `one is edited, and kept as ${kept}`,
+    happens: async () => {
+      copy('1.jpg', kept);
+      await take('e', '1.jpg', 1);
+    },
+    expected: { '1.jpg': 'ea', '2.jpg': 'bb', '3.jpg': 'cc', [kept]: 'a-' },
+  })),
+  {
+    what: 'one gives way to its edited copy',
+    before: async () => {
+      await series();
+      await take('e', '1_edit.jpg', 1);
+      await settle();
+    },
+    happens: () => move('1_edit.jpg', '1.jpg'),
+    expected: { '1.jpg': 'e-', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'scans without a time are numbered anew, and a new one comes in front',
+    before: async () => {
+      for (const [index, letter] of ['a', 'b', 'c'].entries()) await take(letter, `${index + 1}.jpg`);
+      await submitAll();
+    },
+    happens: async () => {
+      for (const number of [3, 2, 1]) move(`${number}.jpg`, `${number + 1}.jpg`);
+      await take('n', '1.jpg');
+    },
+    expected: { '1.jpg': 'n-', '2.jpg': 'aa', '3.jpg': 'bb', '4.jpg': 'cc' },
+  },
+  {
+    what: 'the next of a burst comes in front',
+    before: async () => {
+      for (const [index, letter] of ['a', 'b', 'c'].entries()) await take(letter, `${index + 1}.jpg`, 5);
+      await submitAll();
+    },
+    happens: async () => {
+      for (const number of [3, 2, 1]) move(`${number}.jpg`, `${number + 1}.jpg`);
+      await take('n', '1.jpg', 5);
+    },
+    expected: { '1.jpg': 'n-', '2.jpg': 'aa', '3.jpg': 'bb', '4.jpg': 'cc' },
+  },
+  {
+    what: 'of two exports with other texts, one is sent and deleted',
+    before: async () => {
+      await take('a', 'Adobe/1.jpg', 1);
+      copy('Adobe', 'Getty');
+      write('Getty/1.jpg', 'for Getty');
+      await settle();
+      saveMetadataCache(at('Adobe/1.jpg'), 1, { ...(await readMetadata(at('Adobe/1.jpg'))), title: 'a' });
+      commitBatch({ agency: 'adobe', filePaths: [at('Adobe/1.jpg')], status: 'submitted' });
+    },
+    happens: () => remove('Adobe/1.jpg'),
+    expected: { 'Getty/1.jpg': 'a-' },
+  },
+  {
+    what: 'one is deleted seconds after it was copied under another name',
+    before: async () => {
+      await series();
+      copy('1.jpg', 'pier.jpg');
+      await settle();
+    },
+    happens: () => remove('1.jpg'),
+    expected: { 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'one is deleted after its copy was edited',
+    before: async () => {
+      await series();
+      copy('1.jpg', 'Backup/1.jpg');
+      await settle();
+      await take('e', 'Backup/1.jpg', 1);
+    },
+    happens: () => remove('1.jpg'),
+    expected: { 'Backup/1.jpg': 'e-', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'one gets another name while an older copy lies in another folder',
+    before: async () => {
+      await series();
+      copy('1.jpg', 'Backup/1.jpg');
+      await settle();
+    },
+    happens: () => move('1.jpg', 'pier.jpg'),
+    expected: { 'Backup/1.jpg': 'a-', 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'nobody has noted their pictures yet, and they are moved',
+    before: async () => {
+      await series();
+      getDb().exec('UPDATE image_metadata SET picture = NULL');
+    },
+    happens: () => ['1.jpg', '2.jpg', '3.jpg'].map((name) => move(name, `Done/${name}`)),
+    expected: { 'Done/1.jpg': 'aa', 'Done/2.jpg': 'bb', 'Done/3.jpg': 'cc' },
+  },
+];
+
+const WATCHERS = {
+  'nobody looks': async () => {},
+  'a page shows them at once': async () => {
+    for (const path of filesIn()) {
+      await followAtOnce([path]);
+      await readMetadataToEdit(path);
+    }
+  },
+};
+
+test.each(
+  SCENES.flatMap((scene) => Object.entries(WATCHERS).map(([who, looks]) => ({ ...scene, who, looks }))),
+)(
+  'photos keep their own records when $what, and $who',
+  async ({ before = series, happens, looks, expected }) => {
+    await before();
+    await happens();
+    tell();
+    await looks();
+    await drainFileChanges();
+    expect(records()).toEqual(expected);
+  },
+);

@@ -1,0 +1,230 @@
+import type { Stats } from 'node:fs';
+import { sep } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { groupBy } from '../../../../common/group-by';
+import { errorText } from '../../../lib/error-text';
+import { debugLog } from '../../../lib/logger/debug-log';
+import { inTurns } from '../../../lib/turns/in-turns';
+import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
+import { notePictures, readPictureMark } from '../../metadata/embedded/picture-mark';
+import { createDriveSlots } from '../../sources/drive-slots';
+import { isHeld, isRetracted } from '../../sources/index-gate';
+import { isVideoFile } from '../../sources/scanner';
+import { photoTimeAt, photoTimeOf } from '../../status-controller/replaced-files';
+import { getDb, prepared } from '../../storage/database';
+import { placeOfDeleted } from '../../storage/moved-files';
+import { folderBounds, rowForm, storedForm } from '../../storage/stored-paths';
+import { keepDeleted } from './deleted-outside';
+import { findGone } from './gone-files';
+import { folderOf, followEach, followFile, nameKey, statEach } from './moved-outside';
+import { deleteFileRecordsFromDb } from './rekey-file';
+import { forgetInJobs } from './rekey-jobs';
+
+/*
+ * Other programs number a series anew, let two photos swap their names, and write into photos while they rename them. So
+ * what is stored about a photo follows its picture. What has no mark yet, or is only in a cloud, is left to
+ * `moved-outside.ts`, which goes by names, sizes and times.
+ */
+
+interface Known {
+  path: string;
+  number: number;
+  picture: string | null;
+  mayBeNew: number;
+}
+
+/** What lies at a path, and what the index has there. */
+interface Place extends Partial<Pick<Stats, 'size' | 'mtimeMs'>> {
+  path: string;
+  /** Nothing when nobody can tell. */
+  picture?: string;
+  isGone?: boolean;
+  known?: Known;
+}
+
+type KnownPlace = Place & { known: Known };
+
+/** Few, for somebody may press a button meanwhile. */
+const READS_AT_ONCE = 16;
+const slots = createDriveSlots(8);
+
+/**
+ * Lets the records follow whose pictures lie at these paths by now. `others` have come or changed, too: they are looked at
+ * when one of these photos is missing, or has taken the place of another. Gives what came: some have no record yet.
+ */
+export async function followPictures(
+  paths: readonly string[],
+  others: Iterable<string> = [],
+): Promise<readonly Place[]> {
+  const places = await lookAround(paths, others);
+  const arrivals = places.filter(hasArrived);
+  const lost = places.filter(isLost);
+  const known = new Set(places.flatMap(({ known }) => known?.picture ?? []));
+  const { moves, replaced } = await choosePlaces(lost, arrivals, known);
+  forgetReplaced(replaced);
+  await forgetInJobs(replaced.map(({ path }) => path));
+  await followEach(inOrder(moves), ({ known, from, to }) => {
+    const followed = followFile({ ...known, path: from, size: 0, mtimeMs: 0 }, to);
+    if (followed) prepared(READ_AGAIN).run(storedForm(to));
+    return followed;
+  });
+  notePictures(arrivals);
+  return arrivals;
+}
+
+/** Another photo may have been read in its place. Its own time tells whether the page goes on asking. */
+const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WHERE file_path = ? AND may_be_new = 1`;
+
+/**
+ * The same for all below the folder that have no mark yet: those of earlier versions, and what came while the program was
+ * closed. Nobody waits for it. Never fails.
+ */
+export async function followPicturesBelow(folder: string, isCalledOff: () => boolean): Promise<void> {
+  const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
+  let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
+  const nextPaths = () => (isCalledOff() ? [] : prepared<{ path: string }>(UNMARKED).all(last, end));
+  for (let rows = nextPaths(); rows.length > 0; rows = nextPaths()) {
+    last = rows.at(-1)!.path;
+    await followPictures(rows.map(({ path }) => path)).catch((error) =>
+      debugLog('FolderWatcher', `could not note the pictures of ${folder}: ${errorText(error)}`),
+    );
+    await nextTurn();
+  }
+}
+
+const UNMARKED = `SELECT file_path AS path FROM image_metadata
+  WHERE file_path > ? AND file_path < ? AND picture IS NULL ORDER BY file_path LIMIT ${READS_AT_ONCE}`;
+
+/** A picture that its place's own record does not know. */
+const hasArrived = ({ picture, known }: Place) => picture !== undefined && picture !== known?.picture;
+
+const isLost = (place: Place): place is KnownPlace =>
+  Boolean(place.known?.picture) && (place.isGone === true || hasArrived(place));
+
+/** With the places from which these pictures have come, and so on. */
+async function lookAround(paths: readonly string[], others: Iterable<string>): Promise<Place[]> {
+  const places = new Map<string, Place>();
+  const keyOf = (path: string) => rowForm(storedForm(path));
+  const lookAtNew = async (asked: Iterable<string>) => {
+    let next = [...asked];
+    while (next.length > 0) {
+      const unseen = new Map(next.map((path) => [keyOf(path), path]));
+      for (const key of places.keys()) unseen.delete(key);
+      const found = await lookAt([...unseen.values()].filter((path) => !isHeld(path) && !isRetracted(path)));
+      for (const place of found) places.set(keyOf(place.path), place);
+      next = found.filter(hasArrived).flatMap(({ picture }) => placesOf(picture!));
+    }
+  };
+  await lookAtNew(paths);
+  const arrived = new Set([...places.values()].filter(hasArrived).map(({ picture }) => picture));
+  if ([...places.values()].some((place) => isLost(place) && !arrived.has(place.known.picture!))) {
+    await lookAtNew(others);
+  }
+  return [...places.values()];
+}
+
+function placesOf(picture: string): string[] {
+  const sql = 'SELECT file_path AS path FROM image_metadata WHERE picture = ?';
+  return prepared<{ path: string }>(sql)
+    .all(picture)
+    .map(({ path }) => path);
+}
+
+async function lookAt(paths: readonly string[]): Promise<Place[]> {
+  const found: Place[] = [];
+  const files = new Map((await statEach(paths)).map((file) => [file.path, file]));
+  const gone = new Set((await findGone(paths.filter((path) => !files.has(path)))).gone);
+  for await (const portion of inTurns(paths, READS_AT_ONCE)) {
+    const looks = portion.map(async (path): Promise<Place> => {
+      const known = knownAt(path);
+      const file = files.get(path);
+      if (!file) return { path, known, isGone: gone.has(path) };
+      const picture = await slots.run(path, () => readPictureMark(path));
+      return { ...file, known, picture };
+    });
+    found.push(...(await Promise.all(looks)));
+  }
+  return found;
+}
+
+function knownAt(path: string): Known | undefined {
+  const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew
+    FROM image_metadata WHERE file_path = ?`;
+  return prepared<Known>(sql).get(storedForm(path));
+}
+
+interface Move {
+  known: Known;
+  from: string;
+  to: string;
+}
+
+/** Where the lost records go, and those that have to make room although their pictures came nowhere. */
+async function choosePlaces(
+  lost: readonly KnownPlace[],
+  arrivals: readonly Place[],
+  known: ReadonlySet<string>,
+) {
+  const arrived = new Map(groupBy(arrivals, ({ picture }) => picture!));
+  const lostAt = new Set<Place>(lost);
+  const taken = new Set<Place>();
+  const chosen = new Map<KnownPlace, Place>();
+  for (const place of lost) {
+    const fitting = (arrived.get(place.known.picture!) ?? []).filter((other) => !taken.has(other));
+    if (fitting.length === 0) continue;
+    // Else it was edited, and its earlier picture is a copy that somebody has kept.
+    const hasLeft = place.isGone || known.has(place.picture!) || (await isOtherShot(place));
+    const found = nearest(place, hasLeft ? fitting : fitting.filter((other) => lostAt.has(other)));
+    if (!found) continue;
+    chosen.set(place, found);
+    taken.add(found);
+  }
+  const moves = [...chosen].map(([{ known }, { path }]): Move => ({ known, from: known.path, to: path }));
+  return { moves, replaced: lost.filter((place) => taken.has(place) && !chosen.has(place)) };
+}
+
+/** Of several that are alike. */
+function nearest({ path }: Place, others: readonly Place[]): Place | undefined {
+  const inFolder = others.filter((other) => folderOf(other.path) === folderOf(path));
+  const left = inFolder.length > 0 ? inFolder : others;
+  return left.findLast((other) => nameKey(other.path) === nameKey(path)) ?? left.at(-1);
+}
+
+/** Whether what lies there now was surely taken at another time. */
+async function isOtherShot({ path, known }: KnownPlace): Promise<boolean> {
+  if (known.mayBeNew) return true;
+  const before = photoTimeAt(path);
+  if (!before || isVideoFile(path)) return false;
+  const now = await parseMetadataFromFile(path).catch(() => undefined);
+  const taken = photoTimeOf(now?.dateCreated);
+  return taken !== undefined && taken !== before;
+}
+
+/** Each comes to a free place. Where they swap their names, one waits aside. */
+function inOrder(moves: readonly Move[]): Move[] {
+  const leaving = new Map(moves.map((move) => [rowForm(move.from), move]));
+  const ordered: Move[] = [];
+  for (const first of moves) {
+    const chain: Move[] = [];
+    for (let next: Move | undefined = first; next && leaving.delete(rowForm(next.from)); ) {
+      chain.push(next);
+      next = leaving.get(rowForm(next.to));
+    }
+    const last = chain.at(-1);
+    if (last && rowForm(last.to) === rowForm(first.from)) {
+      const aside = placeOfDeleted(first.from, first.known.number);
+      ordered.push({ ...first, to: aside }, ...chain.slice(1).reverse(), { ...first, from: aside });
+    } else ordered.push(...chain.reverse());
+  }
+  return ordered;
+}
+
+function forgetReplaced(replaced: readonly KnownPlace[]): void {
+  getDb().transaction(() => {
+    for (const { known } of replaced) {
+      if (knownAt(known.path)?.number !== known.number) continue;
+      keepDeleted(known.path);
+      deleteFileRecordsFromDb(known.path);
+    }
+  })();
+}

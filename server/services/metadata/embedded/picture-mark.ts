@@ -1,0 +1,88 @@
+import { createHash } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import { isOnlyInCloud } from '../../../lib/entries';
+import { getDb, prepared, withoutWaitingForDisk } from '../../storage/database';
+import { storedForm } from '../../storage/stored-paths';
+import { isMetadata } from './drafts/jpeg-parts';
+import { endsTooEarly, type Read, windowOver } from './metadata-blocks';
+
+/** Larger pictures are known by their length and two samples: reading all of them would take hours on a share. */
+const READ_WHOLE = 256 * 1024;
+const SAMPLE = 4 * 1024;
+
+/** Without compression, scans of one size may begin alike and have the same middle. */
+const PLAIN_PIXELS = /\.(tiff?|bmp)$/i;
+
+/**
+ * By what a picture or clip is known again under another name, also with other texts where these stand apart from it (JPEG,
+ * MP4, MOV). Nothing for an empty file, one that cannot be read, and one that lies only in a cloud. Never fails.
+ */
+export async function readPictureMark(filePath: string): Promise<string | undefined> {
+  if (await isOnlyInCloud(filePath)) return undefined;
+  const file = await open(filePath).catch(() => undefined);
+  try {
+    if (!file) return undefined;
+    const { size, mtimeMs } = await file.stat();
+    if (size === 0) return undefined;
+    const read = windowOver(file);
+    const { start, length } = await findPicture(read, size);
+    const isSmall = length <= READ_WHOLE;
+    const hash = createHash('sha1').update(await read(start, isSmall ? length : SAMPLE));
+    if (!isSmall) hash.update(await read(start + Math.floor(length / 2), SAMPLE));
+    const mark = `${length} ${hash.digest('base64url')}`;
+    return PLAIN_PIXELS.test(filePath) ? `${mark} ${mtimeMs}` : mark;
+  } catch {
+    return undefined;
+  } finally {
+    await file?.close();
+  }
+}
+
+/** For what the index knows of these files. */
+export function notePictures(files: readonly { path: string; picture?: string }[]): void {
+  const note = prepared('UPDATE image_metadata SET picture = ? WHERE file_path = ? AND picture IS NOT ?');
+  const noteAll = getDb().transaction(() => {
+    for (const { path, picture } of files) if (picture) note.run(picture, storedForm(path), picture);
+  });
+  if (files.length > 0) withoutWaitingForDisk(noteAll);
+}
+
+interface Extent {
+  start: number;
+  length: number;
+}
+
+async function findPicture(read: Read, size: number): Promise<Extent> {
+  const head = await read(0, 12);
+  const whole = { start: 0, length: size };
+  if (head.length < 12) return whole;
+  if (head.readUInt16BE(0) === 0xffd8) return (await behindJpegTexts(read, size)) ?? whole;
+  return head.toString('latin1', 4, 8) === 'ftyp' ? ((await findMediaData(read, size)) ?? whole) : whole;
+}
+
+async function behindJpegTexts(read: Read, size: number): Promise<Extent | undefined> {
+  for (let start = 2; ; ) {
+    const head = await read(start, 4);
+    if (head.length < 4) throw endsTooEarly();
+    if (head[0] !== 0xff) return undefined;
+    if (!isMetadata(head)) return { start, length: size - start };
+    start += 2 + head.readUInt16BE(2);
+  }
+}
+
+async function findMediaData(read: Read, size: number): Promise<Extent | undefined> {
+  for (let position = 0; position < size; ) {
+    const head = await read(position, 16);
+    if (head.length < 8) return undefined;
+    const short = head.readUInt32BE(0);
+    const isLong = short === 1;
+    const length = isLong ? Number(head.readBigUInt64BE(8)) : short || size - position;
+    const headLength = isLong ? 16 : 8;
+    if (length < headLength) return undefined;
+    if (position + length > size) throw endsTooEarly();
+    const start = position + headLength;
+    if (head.toString('latin1', 4, 8) === 'mdat') return { start, length: length - headLength };
+    position += length;
+  }
+  return undefined;
+}

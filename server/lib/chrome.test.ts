@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findChrome, launchChrome } from './chrome';
@@ -29,6 +29,22 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     expect(await page.evaluate('6 * 7')).toBe(42);
     await browser.close();
     await vi.waitFor(() => expect(existsSync(profile)).toBe(false), 30_000);
+  });
+
+  it('fetches no language model into a profile that stays', async () => {
+    const profile = mkdtempSync(join(process.env.HOME!, 'profile-'));
+    const state = join(profile, 'Local State');
+    const damaged = '{"os_crypt":{"encrypted_key":"a2V5';
+    writeFileSync(state, damaged);
+    await expect(launchChrome({ profile, executablePath: process.execPath })).rejects.toThrow();
+    expect(readFileSync(state, 'utf8')).toBe(damaged);
+
+    writeFileSync(state, `${damaged}"}}`);
+    await (await launchChrome({ profile })).close();
+    expect(JSON.parse(readFileSync(state, 'utf8'))).toMatchObject({
+      os_crypt: { encrypted_key: 'a2V5' },
+      optimization_guide: { on_device_foundational_model_user_settings: false },
+    });
   });
 
   it.skipIf(process.platform === 'win32')('is started once more when it hangs at its start', async () => {

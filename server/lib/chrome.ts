@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, mkdtempSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, join, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 import puppeteer, { type Browser, type LaunchOptions } from 'puppeteer-core';
+import { isRecord, parseRecord } from '../../common/json';
+import { draftIn, withDraft } from './drafts';
 import { isProgram } from './is-program';
 import { execFileAsync } from './process-gateway';
 
@@ -21,6 +23,14 @@ export interface ChromeOptions extends Omit<LaunchOptions, 'userDataDir' | 'brow
 /** Chrome would load its address bar's suggestions as two hidden pages: a third of the work of each start. */
 const LEAN_START = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup';
 
+/** What Chrome does by itself in a profile that stays: the file, the group and the name of each setting. */
+const UNWANTED = [
+  // After a login with a leaked password a warning takes all clicks and keys from the page, also where nobody sees it.
+  ['Default/Preferences', 'profile', 'password_manager_leak_detection'],
+  // It fetches a language model of 4 GB.
+  ['Local State', 'optimization_guide', 'on_device_foundational_model_user_settings'],
+] as const;
+
 const START_LIMIT_MS = 60_000;
 
 /** Starts a browser on a profile of its own, never the user's. */
@@ -29,6 +39,7 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
   if (!executablePath) throw new Error('No Chrome, Chromium or Edge was found on this computer');
   const userDataDir = profile ?? mkdtempSync(join(tmpdir(), 'corvalo-chrome-'));
   mkdirSync(userDataDir, { recursive: true });
+  if (profile) await leaveOut(profile);
   const removeTemporaryProfile = async () => {
     // Chrome's last helpers may still write for a moment after it has gone.
     if (!profile) await rm(userDataDir, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
@@ -56,6 +67,24 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
   } catch (error) {
     await removeTemporaryProfile();
     throw error;
+  }
+}
+
+/** Never fails. The files hold much else, on Windows the key of the cookies: what cannot be read stays as it is. */
+async function leaveOut(profile: string): Promise<void> {
+  for (const [name, group, setting] of UNWANTED) {
+    const file = join(profile, name);
+    const text = await readFile(file, 'utf8').catch((error) => (error.code === 'ENOENT' ? '{}' : undefined));
+    const settings = parseRecord(text);
+    const known = settings?.[group] ?? {};
+    if (!settings || !isRecord(known) || known[setting] === false) continue;
+    const draft = draftIn(dirname(file));
+    await withDraft(draft, async () => {
+      await mkdir(dirname(file), { recursive: true });
+      const changed = { ...settings, [group]: { ...known, [setting]: false } };
+      await writeFile(draft, JSON.stringify(changed), { mode: 0o600, flush: true });
+      await rename(draft, file);
+    }).catch(() => {});
   }
 }
 

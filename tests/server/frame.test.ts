@@ -9,6 +9,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
 import { busEmit, hasBusReader, hasBusSubscribers } from '../../server/lib/http/event-bus';
 import { broadcastFolderChange } from '../../server/services/library/folders/folder-events';
+import { eventsIn } from '../event-frames';
 import { outwaitMidnight } from '../midnight';
 
 await outwaitMidnight();
@@ -49,7 +50,9 @@ async function openEvents() {
       }
       const [frame = '', ...rest] = received.split('\n\n');
       received = rest.join('\n\n');
-      return JSON.parse(frame.replace('data: ', ''));
+      const [event] = eventsIn(frame);
+      // A comment, for proxies.
+      return event ?? this.next();
     },
   };
 }

@@ -24,10 +24,16 @@ function isSignedIn(
   );
 }
 
+/** Chrome's own question about a password. It takes each for a leaked one when it gets its hash back. */
+function tellLeak({ body }: PortalVisit) {
+  const hash = body.indexOf('1a21', 'hex') + 1;
+  return { body: Buffer.concat([Buffer.from('0a0012', 'hex'), body.subarray(hash, hash + 34)]) };
+}
+
 /** No agency's portal: the least that the shared browser steps can be tried on. Its sign-in has a host of its own. */
 export function startSamplePortal() {
   return startPortal({
-    hosts: ['portal.stand-in.test', 'id.stand-in.test'],
+    hosts: ['portal.stand-in.test', 'id.stand-in.test', 'passwordsleakcheck-pa.googleapis.com'],
     state,
     routes: {
       'GET /': (visit, now) =>
@@ -45,6 +51,7 @@ export function startSamplePortal() {
         const end = Number(visit.query.page) * PAGE_SIZE;
         return json({ names: now.files.slice(end - PAGE_SIZE, end), more: end < now.files.length });
       },
+      'POST /v1/leaks:lookupSingle': tellLeak,
       'POST /files': (visit, now) => json({}, isSignedIn(visit, now) ? 201 : 401),
       'GET /popups': () =>
         page(`<button id="onesignal-slidedown-cancel-button" onclick="this.remove()">Later</button>

@@ -1,8 +1,8 @@
 /*
- * What the portal may hold without our knowing. A file is noted when it has arrived there, and again before Submit is
- * clicked for it; the note goes when all is stored that a later run or check could want to know. Should the program
- * end, the user stop, or the portal fall silent in between, the file has no status: without the note the next run
- * would submit it a second time, or find its own copy in the way.
+ * What the portal may hold without our knowing. A file is noted before it leaves, when it has arrived there, and again
+ * before Submit is clicked for it; the note goes when all is stored that a later run or check could want to know. Should
+ * the program end, the user stop, or the portal fall silent in between, the file has no status: without the note the next
+ * run would submit it a second time, or find its own copy in the way.
  */
 import { randomUUID } from 'node:crypto';
 import { countAsKnown } from '../../services/status-controller/replaced-files';
@@ -30,7 +30,7 @@ export interface Transfer {
 /**
  * | Set         | The file                                 | The next run                                            |
  * |-------------|------------------------------------------|---------------------------------------------------------|
- * | (none)      | arrived, and its card is the user's      | refuses it while the card is there, then stores it if   |
+ * | (none)      | may be there; its card is the user's     | refuses it while the card is there, then stores it if   |
  * |             |                                          | the portal took it, else sends it again                 |
  * | `transfer`  | arrived, and nobody here submitted it    | stores it if the portal took it, else replaces its copy |
  * | `clickedAt` | may have been submitted                  | the same, but for 15 minutes only review frees it       |
@@ -60,8 +60,13 @@ type SentFile = Pick<SentNote, 'absPath' | 'filename'>;
 
 export type ListedNote = SentNote & { id: string };
 
-export function noteArrival(note: SentNote): void {
+/** Should the program end in its upload, the user may find the file at the portal and submit it. */
+export function noteLeaving(note: SentNote): void {
   noteOfFiles(KIND, note.absPath, note, 'shutterstock');
+}
+
+export function noteArrival(note: SentNote): void {
+  noteLeaving(note);
   countAsKnown([placeNow('shutterstock', note.absPath)]);
 }
 
@@ -135,7 +140,7 @@ export function dropClick(note: ListedNote, removedAt = note.removedAt): void {
   if (note.clickedAt !== undefined || removedAt) changeNote(note, { clickedAt: undefined, removedAt });
 }
 
-export function forgetSent({ id }: ListedNote): void {
+export function forgetSent({ id }: Pick<ListedNote, 'id'>): void {
   forgetUnfinished(KIND, id);
 }
 

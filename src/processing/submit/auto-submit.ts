@@ -1,3 +1,4 @@
+import { t } from 'i18next';
 import { useEffect, useSyncExternalStore } from 'react';
 import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies';
 import type { EnrichedFile } from '../../../common/library/records';
@@ -13,6 +14,7 @@ import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { leaveOutLimited } from '../../lib/agencies/submit-limits';
 import { unsubmittedFilesFor } from '../../lib/agencies/unsubmitted';
 import { readSettingsAfresh } from '../../lib/settings/settings';
+import { notify } from '../../lib/shell/toast';
 import { createStore, useField } from '../../lib/view/store';
 import { useLatest } from '../../lib/view/use-latest';
 import { useClosePending } from '../closing';
@@ -104,10 +106,11 @@ export function useAutoSubmitTimers(actions: AutoSubmitActions): void {
 /** A timer whose interval stays goes on; any other begins anew. */
 function keepTimers(roots: readonly WatchedRoot[], fire: (timer: Timer) => void): void {
   const wanted = new Map(roots.map((root) => [keyOf(root.folder, root.agency), root]));
-  for (const [key, { intervalMin, handle }] of timers) {
+  for (const [key, { folder, intervalMin, handle }] of timers) {
     if (wanted.get(key)?.intervalMin === intervalMin) continue;
     clearInterval(handle);
     timers.delete(key);
+    tellOfQuestion(folder, false);
   }
   for (const [key, root] of wanted) {
     if (timers.has(key)) continue;
@@ -124,7 +127,10 @@ async function tick(timer: Timer, actions: AutoSubmitActions): Promise<void> {
   timer.isLooking = true;
   try {
     if (refusesAiWork(agency) && (await actions.isFolderAiGenerated(folder))) return;
-    const ready = (await actions.getFiles(folder)).filter((file) => file.metadataComplete === true);
+    const listed = await actions.getFiles(folder);
+    const known = listed.filter(({ mayBeNew }) => !mayBeNew);
+    tellOfQuestion(folder, known.length < listed.length);
+    const ready = known.filter((file) => file.metadataComplete === true);
     const unsubmitted = await leaveOutLimited(agency, unsubmittedFilesFor(ready, agency));
     if (unsubmitted.length === 0) return;
     // Nobody is watching, and the page's settings may be days old.
@@ -147,4 +153,12 @@ async function tick(timer: Timer, actions: AutoSubmitActions): Promise<void> {
     timer.isLooking = false;
     showAgain();
   }
+}
+
+/** The folder itself asks, but nobody may open it for days. */
+function tellOfQuestion(folder: string, isOpen: boolean): void {
+  const id = `auto-submit-question:${folder}`;
+  if (isOpen)
+    notify.warning(t('operate:auto.mayBeNew', { folder }), { id, duration: Number.POSITIVE_INFINITY });
+  else notify.dismiss(id);
 }

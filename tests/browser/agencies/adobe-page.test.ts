@@ -171,6 +171,14 @@ describe('the submit on the uploads page', () => {
     expect(adobe.state.plays.sessionEndsAtClick).toBeUndefined();
   });
 
+  test('nor does a page that moves on again meanwhile', async () => {
+    const id = add('a.jpg');
+    const left = vi.fn(() => void page.evaluate('void location.reload()'));
+    const onStep = (key: string) => key === 'select-all' && left.mock.calls.length < 2 && left();
+    expect(await submit(['a.jpg'], {}, { onStep })).toMatchObject({ submitted: { 'a.jpg': id }, failed: {} });
+    expect(left).toHaveBeenCalledTimes(2);
+  });
+
   test('a dry run sets the flags, and neither sends nor deletes', async () => {
     add('a.jpg');
     const id = add('a.jpg');

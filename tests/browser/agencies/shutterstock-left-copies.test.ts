@@ -3,6 +3,11 @@ import { renameSync } from 'node:fs';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { updateFilePathInDb } from '../../../server/services/library/records/rekey-file';
 import { deleteSetting, setSetting } from '../../../server/services/storage/settings';
+import {
+  forgetUnfinished,
+  listUnfinished,
+  noteUnfinished,
+} from '../../../server/services/storage/unfinished-work';
 import { stopPipelineDirect } from '../../../server/submission/core/pipeline-runs';
 import { check } from '../../server/approval-client';
 import { at } from '../../server/running-library';
@@ -195,6 +200,30 @@ it('finishes the file in hand at a stop in the upload, and lets all go again at 
     { counts: [2, 0, 0] },
   ]);
   expect(portal.names('deleted')).toEqual(['p1.jpg']);
+});
+
+it('does not send again what was leaving when the program ended, neither before nor after its user submits it', async () => {
+  const listNotes = () => listUnfinished('shutterstock-submit');
+  const files = await photos(1);
+  let left: ReturnType<typeof listNotes> = [];
+  portal.ftp.faults.reply = (verb) => {
+    if (verb !== 'STOR') return;
+    left = listNotes();
+    stopPipelineDirect('shutterstock');
+  };
+  await run(files);
+  portal.ftp.faults.reply = undefined;
+  // A program that ends notes nothing more.
+  for (const { id } of listNotes()) forgetUnfinished('shutterstock-submit', id);
+  for (const { id, value } of left) noteUnfinished('shutterstock-submit', id, value);
+
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await run(files);
+  expect(history().at(-1)).toMatchObject({ failed_files: files, reasons: ['same-name-on-portal'] });
+
+  Object.assign(cardOf('p1.jpg') ?? {}, { place: 'pending', mediaId: '61', updatedAt: Date.now() });
+  await run(files);
+  expect([portal.names('pending'), stored(files)]).toEqual([files, ['61']]);
 });
 
 it('keeps the status with its file when names shift in the upload, and a name that never left is free', async () => {

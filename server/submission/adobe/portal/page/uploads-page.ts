@@ -100,20 +100,24 @@ export function hasMovedOn(page: Page, error: unknown): boolean {
 
 /**
  * The portal goes on to another page by itself, as to renew a session. Work that sends nothing for review, and does not
- * leave its page itself, is then done once more on the uploads page. The second time counts as it is: the portal may
- * well do so each time.
+ * leave its page itself, is then done anew on the uploads page. The third time counts as it is: the portal may well do so
+ * each time.
  */
-export async function onceMoreIfMoved<Result>(page: Page, work: () => Promise<Result>): Promise<Result> {
+export async function onceMoreIfMoved<Result>(
+  page: Page,
+  work: () => Promise<Result>,
+  tries = 3,
+): Promise<Result> {
   const shown = await page.evaluateHandle('document').catch(() => undefined);
-  const [first] = await Promise.allSettled([work()]);
+  const [done] = await Promise.allSettled([work()]);
   const hasStayed = await shown?.evaluate(() => true).catch(() => false);
-  if (!hasStayed && !isGone(page)) {
+  if (!hasStayed && !isGone(page) && tries > 1) {
     log('The portal has moved on to another page — once more');
     await openUploadsPage(page);
-    return work();
+    return onceMoreIfMoved(page, work, tries - 1);
   }
-  if (first.status === 'rejected') throw first.reason;
-  return first.value;
+  if (done.status === 'rejected') throw done.reason;
+  return done.value;
 }
 
 export async function uploadCsv(page: Page, csvPath: string): Promise<void> {

@@ -3,7 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { debugLog } from '../../../../lib/logger/debug-log';
 import { sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
-import { addressForLog } from '../../../browser/login-page';
+import { addressForLog, EMAIL_FIELD } from '../../../browser/login-page';
 import { safeGoto } from '../../../browser/navigation';
 import type { PortalSession } from '../../../browser/session';
 import type { SignInRules, SignInVerdict } from '../../../browser/sign-in';
@@ -38,7 +38,9 @@ export function adobeSignInRules(
   return {
     async check({ page, signal }, moment) {
       log(`Navigating to ${targetUrl}`);
-      await safeGoto(page, targetUrl, { waitForSelector: ADOBE_PAGE_SHELL_SELECTOR, timeout: 15_000 });
+      // Without a window the session may still renew itself behind the sign-in form.
+      const shown = [ADOBE_PAGE_SHELL_SELECTOR, ...(moment === 'window' ? [EMAIL_FIELD] : [])].join();
+      await safeGoto(page, targetUrl, { waitForSelector: shown, timeout: 15_000 });
       await sleep(SETTLE_MS, signal);
       const check = await checkAdobeSession(page, origin);
       if (check.verdict !== 'not-loaded' || moment !== 'first') return verdictOf(check);

@@ -13,7 +13,7 @@ import {
 } from '../../../transfer/upload-contract';
 import { log } from '../../portal/log';
 import { recordShutterstockFtpsRefusal } from '../../portal/recording-step';
-import { noteArrival, type Transfer } from '../../sent-notes';
+import { forgetSent, noteArrival, noteLeaving, type Transfer } from '../../sent-notes';
 import type { Run, ShutterstockRunRow } from '../run-state';
 import { mediaNoun } from '../submit/submit-options';
 import { recordUploading, SHUTTER_AGENCY } from './arrival-notes';
@@ -129,12 +129,17 @@ function createCopyNotes(chunk: PreparedChunk, startedAt: number, areForUser: bo
     transfers,
     onProgress({ filename, absPath }: ShutterstockRunRow, status: UploadProgress['status']) {
       const now = Date.now() + offset;
-      if (status === 'uploading') begun.set(filename, now);
+      const note = { absPath, filename, mediaType, since };
+      if (status === 'uploading') {
+        begun.set(filename, now);
+        noteLeaving(note);
+      }
+      if (status === 'error') forgetSent({ id: absPath });
       if (status !== 'completed') return;
       // Any other card may be of a namesake, and with Auto Submit off the user works on them.
       if (!areForUser && serverOffsetMs !== null && !uncheckedNames.includes(filename))
         transfers.set(filename, { from: begun.get(filename) ?? now, until: now });
-      noteArrival({ absPath, filename, mediaType, since, transfer: transfers.get(filename) });
+      noteArrival({ ...note, transfer: transfers.get(filename) });
     },
   };
 }

@@ -80,7 +80,7 @@ async function leaveOut(profile: string): Promise<void> {
     if (!settings || !isRecord(known) || known[setting] === false) continue;
     const draft = draftIn(dirname(file));
     await withDraft(draft, async () => {
-      await mkdir(dirname(file), { recursive: true });
+      await mkdir(dirname(file), { recursive: true, mode: 0o700 });
       const changed = { ...settings, [group]: { ...known, [setting]: false } };
       await writeFile(draft, JSON.stringify(changed), { mode: 0o600, flush: true });
       await rename(draft, file);

@@ -111,13 +111,10 @@ export function noteForUser(
 export function closeNotes(
   { rows, mediaType }: { rows: readonly SentFile[]; mediaType: MediaType },
   files: BatchFiles,
-  since: string,
 ): void {
   const notes = new Map(listSent(mediaType).map((note) => [note.id, note]));
   for (const { absPath, filename } of rows) {
     const [note, file] = [notes.get(absPath), files.get(filename)];
-    // An upload that lost its last answer counts as failed, and its card is there all the same.
-    if (!note && file?.state === 'parked') noteArrival({ absPath, filename, mediaType, since });
     if (!note || !file || file.state === 'unconfirmed' || file.state === 'parked') continue;
     if (file.state === 'submitted' && !file.outcome) awaitId(note);
     else if (isSettled(file) && !isUnsent(file)) forgetSent(note);

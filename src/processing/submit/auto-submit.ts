@@ -156,7 +156,7 @@ async function tick(timer: Timer, actions: AutoSubmitActions): Promise<void> {
 }
 
 /** The folder itself asks, but nobody may open it for days. */
-function tellOfQuestion(folder: string, isOpen: boolean): void {
+export function tellOfQuestion(folder: string, isOpen: boolean): void {
   const id = `auto-submit-question:${folder}`;
   if (isOpen)
     notify.warning(t('operate:auto.mayBeNew', { folder }), { id, duration: Number.POSITIVE_INFINITY });

@@ -202,29 +202,37 @@ it('finishes the file in hand at a stop in the upload, and lets all go again at 
   expect(portal.names('deleted')).toEqual(['p1.jpg']);
 });
 
-it('does not send again what was leaving when the program ended, neither before nor after its user submits it', async () => {
-  const listNotes = () => listUnfinished('shutterstock-submit');
-  const files = await photos(1);
-  let left: ReturnType<typeof listNotes> = [];
-  portal.ftp.faults.reply = (verb) => {
-    if (verb !== 'STOR') return;
-    left = listNotes();
-    stopPipelineDirect('shutterstock');
-  };
-  await run(files);
-  portal.ftp.faults.reply = undefined;
-  // A program that ends notes nothing more.
-  for (const { id } of listNotes()) forgetUnfinished('shutterstock-submit', id);
-  for (const { id, value } of left) noteUnfinished('shutterstock-submit', id, value);
+it.each([
+  ['p1.jpg', []],
+  // By then the upload has lost its last answer.
+  ['shutterstock.csv', ['drop-at-end', 'refuse', 'refuse'] as const],
+])(
+  'does not send again what was leaving when the program ended (at %s), neither before nor after its user submits it',
+  async (last, faults) => {
+    const listNotes = () => listUnfinished('shutterstock-submit');
+    const files = await photos(1);
+    let left: ReturnType<typeof listNotes> = [];
+    portal.ftp.faults.store = { 'p1.jpg': [...faults] };
+    portal.ftp.faults.reply = (verb, arg) => {
+      if (verb !== 'STOR' || !arg.endsWith(last)) return;
+      left = listNotes();
+      stopPipelineDirect('shutterstock');
+    };
+    await run(files);
+    portal.ftp.faults.reply = undefined;
+    // A program that ends notes nothing more.
+    for (const { id } of listNotes()) forgetUnfinished('shutterstock-submit', id);
+    for (const { id, value } of left) noteUnfinished('shutterstock-submit', id, value);
 
-  vi.setSystemTime(Date.now() + 3_600_000);
-  await run(files);
-  expect(history().at(-1)).toMatchObject({ failed_files: files, reasons: ['same-name-on-portal'] });
+    vi.setSystemTime(Date.now() + 3_600_000);
+    await run(files);
+    expect(history().at(-1)).toMatchObject({ failed_files: files, reasons: ['same-name-on-portal'] });
 
-  Object.assign(cardOf('p1.jpg') ?? {}, { place: 'pending', mediaId: '61', updatedAt: Date.now() });
-  await run(files);
-  expect([portal.names('pending'), stored(files)]).toEqual([files, ['61']]);
-});
+    portal.submit('p1.jpg');
+    await run(files);
+    expect([portal.names('pending'), stored(files)]).toEqual([files, idsAtPortal(files)]);
+  },
+);
 
 it('keeps the status with its file when names shift in the upload, and a name that never left is free', async () => {
   setSetting('shutterstockMaxFtpUpload', '1');

@@ -25,7 +25,7 @@ import { type EarlierFiles, settleEarlierFiles } from './records/earlier-files';
 import { LIMIT_ADVICE, reportLimit } from './records/limit-report';
 import { withLatestTexts } from './run-rows';
 import { type Chunk, namesOf, type Run } from './run-state';
-import { batchStartAtPortal, mediaNoun } from './submit/submit-options';
+import { mediaNoun } from './submit/submit-options';
 import type { GatedBatch, SubmitGate } from './submit-gate';
 
 export const SUBMIT_FAILED = 'Browser submission failed.';
@@ -78,11 +78,7 @@ export async function sendChunk(
 
   logResult(run, chunk, result);
   if (!end.stranded) takeResult(run, chunk, result, upload.neverWhole.size);
-  closeNotes(
-    chunk,
-    result.files,
-    batchStartAtPortal({ batchStartedAt, serverOffsetMs: chunk.serverOffsetMs }),
-  );
+  closeNotes(chunk, result.files);
   recordChunkRow(run, chunk, end);
   if (answer.stranded) throw new Error(answer.stranded.error);
   return result;

@@ -1,9 +1,11 @@
 import { QueryClient } from '@tanstack/react-query';
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import { Toaster } from 'sonner';
 import { afterEach, expect, test, vi } from 'vitest';
 import { serve } from '../../../../tests/page/serve';
 import { fileAt, inPage } from '../../../../tests/page/test-page';
+import { tellOfQuestion } from '../../../processing/submit/auto-submit';
 import { screen as workspace } from '../state/screen-state';
 import { getSelectedFiles, selectAnew } from '../state/selection';
 import { ReplacedFilesNotice } from './ReplacedFilesNotice';
@@ -62,4 +64,13 @@ test('what is selected while the list still has the old numbers can be submitted
   await press('New files');
   await press('New files', -1);
   await waitFor(() => expect(selectedNumbers()).toEqual([11]));
+});
+
+test('the notice that Auto Submit Watch waits goes with the answer', async () => {
+  const { press } = show();
+  render(<Toaster />);
+  tellOfQuestion('/p', true);
+  const notice = await screen.findByText(/^Auto Submit Watch leaves out/);
+  await press('Same files');
+  await waitFor(() => expect(notice.isConnected).toBe(false));
 });

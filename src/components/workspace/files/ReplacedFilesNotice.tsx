@@ -5,7 +5,9 @@ import type { EnrichedFile } from '../../../../common/library/records';
 import { describeServerError } from '../../../lib/client/api';
 import { answerReplaced, invalidateFolderContentsOf } from '../../../lib/files/files';
 import { numbersOf } from '../../../lib/files/numbers';
+import { parentFolderOf } from '../../../lib/files/paths';
 import { notify } from '../../../lib/shell/toast';
+import { tellOfQuestion } from '../../../processing/submit/auto-submit';
 import { ConfirmDialog } from '../../common/ConfirmDialog';
 import { Button } from '../../ui/button';
 import { guarded } from '../state/questions';
@@ -28,9 +30,9 @@ export function ReplacedFilesNotice({ files }: { files?: readonly EnrichedFile[]
     setIsBusy(true);
     const numbers = await answerReplaced(about, areNew).catch((error) => {
       notify.error(describeServerError(error, t));
-      return {};
     });
-    const takeOver = () => renumber(numbersOf(about) ?? {}, numbers);
+    if (numbers) tellOfQuestion(parentFolderOf(about[0]!.path), false);
+    const takeOver = () => renumber(numbersOf(about) ?? {}, numbers ?? {});
     takeOver();
     await invalidateFolderContentsOf(
       queryClient,

@@ -66,7 +66,7 @@ export async function uploadShutterstockChunk(
       if (!trace.wroteRemote) noByte.add(fileName);
     }
     if (row && status !== 'error') recordUploading(mediaType, row.absPath);
-    if (row) copies.onProgress(row, status);
+    if (row) copies.onProgress(row, status, trace.mayHaveArrived);
     emitFile(emit, fileName, status === 'completed' ? 'uploaded' : status, { attempt, error });
     if (!row || (status !== 'completed' && status !== 'error')) return;
     counts[status === 'completed' ? 'succeeded' : 'failed']++;
@@ -127,14 +127,19 @@ function createCopyNotes(chunk: PreparedChunk, startedAt: number, areForUser: bo
   const transfers = new Map<string, Transfer>();
   return {
     transfers,
-    onProgress({ filename, absPath }: ShutterstockRunRow, status: UploadProgress['status']) {
+    onProgress(
+      { filename, absPath }: ShutterstockRunRow,
+      status: UploadProgress['status'],
+      mayHaveArrived = false,
+    ) {
       const now = Date.now() + offset;
       const note = { absPath, filename, mediaType, since };
       if (status === 'uploading') {
         begun.set(filename, now);
         noteLeaving(note);
       }
-      if (status === 'error') forgetSent({ id: absPath });
+      // One that has only lost its last answer has a card there all the same.
+      if (status === 'error' && !mayHaveArrived) forgetSent({ id: absPath });
       if (status !== 'completed') return;
       // Any other card may be of a namesake, and with Auto Submit off the user works on them.
       if (!areForUser && serverOffsetMs !== null && !uncheckedNames.includes(filename))

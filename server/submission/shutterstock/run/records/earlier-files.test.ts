@@ -193,7 +193,7 @@ it('replaces a clicked copy only when the click can no longer have been for anyt
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
   noteClick(chunk, [name], SINCE, transfers);
   // The portal kept quiet, so its list may only lag.
-  closeNotes(chunk, new Map([[name, { state: 'tried', doubt: 'silent' }]]), SINCE);
+  closeNotes(chunk, new Map([[name, { state: 'tried', doubt: 'silent' }]]));
   expect(await settle(['not there'], true)).toMatchObject({ fate: 'held', isRemoved: false });
   vi.advanceTimersByTime(15 * 60_000);
   expect(await settle(['not there', 'not there'], true)).toMatchObject({ fate: 'free', isRemoved: true });
@@ -203,7 +203,7 @@ it.each(['left', 'removed'] as const)(
   'looks for two minutes only if its run has not removed the card: %s',
   async (card) => {
     const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
-    closeNotes(chunk, new Map([[name, { state: 'tried', card }]]), SINCE);
+    closeNotes(chunk, new Map([[name, { state: 'tried', card }]]));
     vi.advanceTimersByTime(15 * 60_000);
     const readOutcome = vi.fn(async (..._: unknown[]) => ({ kind: 'ok', resolved: new Map() }));
     const readAwaiting = async () => ({ complete: true, records: [] });
@@ -231,7 +231,7 @@ it.each([
   [3, 'free'],
 ])('a file of which one was submitted %i days after its card was removed: %s', async (days, fate) => {
   const chunk = { mediaType: 'photo', rows: [{ absPath: `/p/${name}`, filename: name }] } as const;
-  closeNotes(chunk, new Map([[name, { state: 'tried', card: 'removed' }]]), SINCE);
+  closeNotes(chunk, new Map([[name, { state: 'tried', card: 'removed' }]]));
   vi.advanceTimersByTime(days * 24 * HOUR);
   const uploadedDate = new Date().toISOString().slice(0, 10);
   vi.advanceTimersByTime(24 * HOUR);

@@ -9,17 +9,17 @@ export const SUBMISSION_FILTERS = ['none', 'submittedNoId', 'submitted', 'approv
 /** One letter of the Latin alphabet finds nearly everything; one Chinese character is a word. */
 export const isTooShort = (query: string): boolean => query.length < 2 && query <= '\x7f';
 
-/** Language models and word processors write the first of each where a keyboard has the second. */
-export const PLAIN_SIGNS = [
-  ['‘', "'"],
-  ['’', "'"],
-  ['\u2010', '-'],
-  ['\u2011', '-'],
-] as const;
+/** A keyboard has the first of each, language models and word processors write the others. */
+export const SAME_SIGNS = ["'‘’", '-\u2010\u2011'];
 
 /** As long as the text itself. */
 export function withPlainSigns(text: string): string {
-  return PLAIN_SIGNS.reduce((plain, [sign, typed]) => plain.replaceAll(sign, typed), text);
+  return text.replace(/[‘’]/g, "'").replace(/[\u2010\u2011]/g, '-');
+}
+
+/** The same for all ways to write a text, in whatever case. */
+export function comparable(text: string): string {
+  return withPlainSigns(text).normalize().toLowerCase();
 }
 
 /** Macs write an accent as a character of its own, other systems and keyboards write it with its letter as one. */

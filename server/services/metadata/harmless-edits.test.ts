@@ -311,6 +311,8 @@ it('replaces a text also where its apostrophe, hyphen and accent are written oth
     await fileLocksFree();
     return count;
   };
+  // The search does not show it either.
+  expect(await replaced('cafe', 'bar')).toBe(0);
   expect(await replaced("fisherman's close-up, café", '$&')).toBe(1);
   expect(await replaced('Fisherman‘s', 'sailor')).toBe(1);
   expect(await parseMetadataFromFile(path)).toMatchObject({

@@ -104,11 +104,14 @@ function saveTextsOnly(file: string, { title, description }: MetadataFields): vo
   debugError('files', `search-replace did not write into ${file}: its stored keywords cannot be read`);
 }
 
+/** As Macs write them, accents follow their letter, and so do the ends of Korean syllables. */
+const WHOLE_LETTER = '(?![\\u0300-\\u036f\\u1161-\\u11ff\\u3099\\u309a])';
+
 function replacer({ find, replace, caseSensitive }: Replacement): (text: string) => string {
   const literals = spellingsOf(withPlainSigns(find)).map((text) =>
     text.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'),
   );
-  const pattern = new RegExp(literals.join('|'), caseSensitive ? 'g' : 'gi');
+  const pattern = new RegExp(`(?:${literals.join('|')})${WHOLE_LETTER}`, caseSensitive ? 'g' : 'gi');
   // From the last place to the first, so that the others stay where they are.
   return (text) =>
     [...withPlainSigns(text).matchAll(pattern)].reduceRight(

@@ -1,6 +1,6 @@
 import { basename, dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { isTooShort, type QuickSearchResult, withPlainSigns } from '../../../common/library/search';
+import { comparable, isTooShort, type QuickSearchResult } from '../../../common/library/search';
 import { isShown } from '../sources/workspaces';
 import { getDb, prepared } from '../storage/database';
 import { pathContains } from './text-match';
@@ -56,11 +56,10 @@ async function* findByName(text: string): AsyncGenerator<string> {
        ORDER BY file_path LIMIT ${PATHS_PER_TURN}`,
     )
     .pluck();
-  const plain = (name: string) => withPlainSigns(name).normalize().toLowerCase();
-  const wanted = plain(text);
+  const wanted = comparable(text);
   let paths = page.all('', ...contains.values);
   while (paths.length > 0) {
-    for (const path of paths) if (plain(basename(path)).includes(wanted)) yield path;
+    for (const path of paths) if (comparable(basename(path)).includes(wanted)) yield path;
     if (paths.length < PATHS_PER_TURN) return;
     await nextTurn();
     paths = page.all(paths.at(-1), ...contains.values);

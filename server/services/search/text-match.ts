@@ -1,4 +1,4 @@
-import { PLAIN_SIGNS, type SearchField, spellingsOf, withPlainSigns } from '../../../common/library/search';
+import { SAME_SIGNS, type SearchField, spellingsOf, withPlainSigns } from '../../../common/library/search';
 import { prepared } from '../storage/database';
 import { allOf, anyOf, type Condition } from './conditions';
 
@@ -77,36 +77,29 @@ function literally(text: string): string {
 
 /** Finds `pattern`, one of LIKE with the backslash as its escape character, with whichever signs and accents it is written. */
 function matchPattern(expression: string, pattern: string, caseSensitive: boolean): Condition {
-  const plain = withPlainSigns(pattern);
-  const rough = plain
-    .replace(/['-]/g, '_')
-    .replace(/\P{ASCII}\p{M}*|.\p{M}+/gsu, (letter) => (spellingsOf(letter).length > 1 ? '%' : letter));
-  if (rough === plain) return matchSpelling(expression, plain, caseSensitive);
-  const plainText = /['-]/.test(plain) ? plainSignsOf(expression) : expression;
-  // The first test is the quicker one and lets few rows through to the others.
-  return allOf([
-    matchSpelling(expression, rough, caseSensitive),
-    anyOf(spellingsOf(plain).map((spelling) => matchSpelling(plainText, spelling, caseSensitive))),
-  ]);
-}
-
-function plainSignsOf(expression: string): string {
-  return PLAIN_SIGNS.reduce(
-    (text, [sign, typed]) => `replace(${text}, '${sign}', '${typed.replace("'", "''")}')`,
-    expression,
-  );
+  const match = (text: string) => matchSpelling(expression, text, caseSensitive);
+  const spellings = spellingsOf(pattern);
+  const common = withPlainSigns(pattern)
+    .normalize('NFD')
+    .split(/.\p{M}+|['-]/u)
+    .filter(
+      (part) =>
+        part !== pattern && /[\p{L}\p{N}]/u.test(part) && spellings.every((text) => text.includes(part)),
+    );
+  // What all spellings have in common is found more quickly and lets few rows through to the last test.
+  return allOf([...common.map((part) => match(`%${part}%`)), anyOf(spellings.map(match))]);
 }
 
 /** SQLite refuses patterns of more than 50,000 bytes, and a letter may take eleven. No text in the index is as long. */
 const LONGEST_PATTERN = 4000;
 
 /**
- * LIKE ignores case, but only that of A to Z. So GLOB takes over where case counts, and where it must be ignored for
- * other letters.
+ * LIKE ignores case, but only that of A to Z. So GLOB takes over where case counts, and where other characters have
+ * several forms.
  */
 function matchSpelling(expression: string, pattern: string, caseSensitive: boolean): Condition {
   if (pattern.length > LONGEST_PATTERN) return anyOf([]);
-  if (!caseSensitive && !hasOtherCasedLetters(pattern)) {
+  if (!caseSensitive && !hasOtherForms(pattern)) {
     // Naming the escape character costs time in every row.
     const escapeClause = pattern.includes('\\') ? " ESCAPE '\\'" : '';
     return { sql: `${expression} LIKE ?${escapeClause}`, values: [pattern] };
@@ -116,17 +109,20 @@ function matchSpelling(expression: string, pattern: string, caseSensitive: boole
   );
 }
 
-function hasOtherCasedLetters(text: string): boolean {
-  return /\P{ASCII}/u.test(text) && [...text].some((char) => char > '\x7f' && casesOf(char).length > 1);
+function hasOtherForms(text: string): boolean {
+  return [...text].some((char) => !/[a-z]/i.test(char) && formsOf(char, false).length > 1);
 }
 
-function casesOf(char: string): string[] {
+function formsOf(char: string, caseSensitive: boolean): string[] {
+  const signs = SAME_SIGNS.find((same) => same.includes(char));
+  if (signs) return [...signs];
+  if (caseSensitive) return [char];
   const cases = new Set([char, char.toLowerCase(), char.toUpperCase()]);
   return [...cases].filter((other) => [...other].length === 1);
 }
 
 /**
- * A letter in whatever case becomes a set of both. The first one is spelled out in patterns of their own, because
+ * A character with several forms becomes a set of them. The first one is spelled out in patterns of their own, because
  * SQLite skips ahead to a letter quickly, but not to a set.
  */
 function toGlobs(pattern: string, caseSensitive: boolean): string[] {
@@ -135,7 +131,7 @@ function toGlobs(pattern: string, caseSensitive: boolean): string[] {
     if (piece === '_') return ['?'];
     const char = [...piece].at(-1)!;
     if ('*?['.includes(char)) return [`[${char}]`];
-    return caseSensitive ? [char] : casesOf(char);
+    return formsOf(char, caseSensitive);
   });
   const first = parts.findIndex((cases) => cases.length > 1);
   const render = (cases: string[]) => (cases.length > 1 ? `[${cases.join('')}]` : cases[0]);

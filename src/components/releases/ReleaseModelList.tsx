@@ -1,6 +1,7 @@
 import { FileText, Users } from 'lucide-react';
 import { type ReactElement, useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { comparable } from '../../../common/library/search';
 import type { ReleaseModelSummary } from '../../../common/releases/models';
 import { modelPhotoUrl } from '../../lib/releases/library';
 import { counted, modelStatus, nameInitials } from '../../lib/releases/model-rules';
@@ -26,8 +27,8 @@ export function ReleaseModelList(): ReactElement {
   useEffect(() => void manager.load(), [manager]);
 
   const hasModels = models !== null && models.length > 0;
-  const wanted = query.trim().toLowerCase();
-  const found = models?.filter(({ fullLegalName }) => fullLegalName.toLowerCase().includes(wanted)) ?? [];
+  const wanted = comparable(query.trim());
+  const found = models?.filter(({ fullLegalName }) => comparable(fullLegalName).includes(wanted)) ?? [];
   const addModel = () => {
     setQuery('');
     void manager.addModel();

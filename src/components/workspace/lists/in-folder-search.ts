@@ -1,4 +1,4 @@
-import { withPlainSigns } from '../../../../common/library/search';
+import { comparable } from '../../../../common/library/search';
 import type { GridSearchScope } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
 
@@ -35,9 +35,6 @@ export function searchFiles<File extends ListedFile>(
 export function hasSearchText(query: string): boolean {
   return query.trim() !== '';
 }
-
-/** Macs write an accent as a character of its own. */
-const comparable = (text: string) => withPlainSigns(text).normalize().toLowerCase();
 
 /** Joining and lower-casing all texts takes far longer than looking through them; files do not change in place. */
 const textsOfScope = new WeakMap<GridSearchScope, WeakMap<ListedFile, string>>();

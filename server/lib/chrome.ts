@@ -72,9 +72,13 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
 
 /** Never fails. The files hold much else, on Windows the key of the cookies: what cannot be read stays as it is. */
 async function leaveOut(profile: string): Promise<void> {
+  // In one that Chrome has used, a file is only missing while it is replaced.
+  const missing = existsSync(join(profile, 'Default')) ? undefined : '{}';
   for (const [name, group, setting] of UNWANTED) {
     const file = join(profile, name);
-    const text = await readFile(file, 'utf8').catch((error) => (error.code === 'ENOENT' ? '{}' : undefined));
+    const text = await readFile(file, 'utf8').catch((error) =>
+      error.code === 'ENOENT' ? missing : undefined,
+    );
     const settings = parseRecord(text);
     const known = settings?.[group] ?? {};
     if (!settings || !isRecord(known) || known[setting] === false) continue;

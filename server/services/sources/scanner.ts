@@ -46,7 +46,7 @@ const SYSTEM_FOLDER = new RegExp(
     '\\.thumbcache',
     ...['\\.dtrash', '\\.stversions', '\\.dropbox\\.cache', '\\.@__thumb', '#recycle', '@recycle', '@eadir'],
     ...['\\.recycle(\\.bin)?', '\\.sync', '\\.debris', '#snapshot', '@recently-snapshot', '\\.snapshots?'],
-    ...['\\.zfs', '\\.thumbnails', '\\.picasaoriginals', '\\.appledouble'],
+    ...['\\.zfs', '\\.thumbnails', '\\.picasaoriginals', '\\.appledouble', '_gsdata_'],
   ].join('|')})|\\.(${[
     ...['app', 'theater', 'fcpbundle', 'lrdata', 'cocatalog'],
     '((migrated)?(photo|ap)|photos|photobooth|imovie|tv|lr)library',

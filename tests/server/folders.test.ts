@@ -1,5 +1,7 @@
 import { mkdirSync, mkdtempSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { describe, expect, it } from 'vitest';
 import {
   broadcastFolderChange,
@@ -303,5 +305,25 @@ it('tells followers of folders, on a stream of their own and on the common one',
       received += value;
     }
     await reader.cancel();
+  }
+});
+
+it('knows the photos of a new workspace by their pictures once they are scanned', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'corvalo-new-'));
+  const request = { headers: JSON_HEADERS, body: JSON.stringify({ path: folder }) };
+  const photos = ['a.jpg', 'b.jpg'].map((name) => write(join(folder, name)));
+  const pictures = () =>
+    photos.map((path) =>
+      getDb().prepare('SELECT picture FROM image_metadata WHERE file_path = ?').pluck().get(path),
+    );
+  try {
+    await post('/api/workspaces', { path: folder });
+    // The watcher has had its look by then.
+    await setTimeout(300);
+    await (await call('/api/metadata/scan-all', { method: 'POST', ...request })).text();
+    await expect.poll(pictures, { timeout: 10_000 }).toEqual([expect.any(String), expect.any(String)]);
+  } finally {
+    await call('/api/workspaces', { method: 'DELETE', ...request });
+    rmSync(folder, { recursive: true });
   }
 });

@@ -10,11 +10,14 @@ import { apiError } from '../../lib/http/api-error';
 import { streamNdjson } from '../../lib/http/ndjson-stream';
 import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
+import { pathKey } from '../../lib/path-key';
 import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
 import { tellLostEdit } from '../../services/library/files/lost-edits';
 import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
+import { followPicturesBelow } from '../../services/library/records/followed-pictures';
 import { followAtOnce } from '../../services/library/watch/file-changes';
+import { isUnderTrackedRoot } from '../../services/library/watch/known-folders';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata, invalidateFolderMetadataCache } from '../../services/metadata/metadata-index';
@@ -116,6 +119,8 @@ metadataRoutes.post('/scan-all', async (ctx) => {
   const path = textOf(bodyOf(ctx).path);
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
   await streamNdjson(ctx, 'scan', (send) => scanTree(path, send));
+  // The watcher has looked at a new workspace before its photos were in the index.
+  void followPicturesBelow(path, () => !isUnderTrackedRoot(pathKey(path)));
 });
 
 metadataRoutes.post('/refresh-folder', (ctx) => {

@@ -105,7 +105,9 @@ export async function bringBack(
     const name = nameKey(other.path);
     const left = lost.get(name) ?? [];
     const [number = Infinity] = numbersAt([other.path]);
-    const isFree = (file: DeletedFile) => file.lastNumber < number && isGone(file);
+    // At its own place it was not before, but an export may have been known in another folder.
+    const isFree = (file: DeletedFile) =>
+      (file.lastNumber < number || file.path === other.path) && isGone(file);
     const alike = left.filter((file) => isAlike(file, other) && isFree(file));
     const file =
       alike.find(({ path }) => path === other.path) ??

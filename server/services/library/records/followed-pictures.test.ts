@@ -16,6 +16,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { readMetadata, readMetadataToEdit } from '../../metadata/embedded/embedded-import';
+import { readPictureMark } from '../../metadata/embedded/picture-mark';
 import { saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
 import { commitBatch } from '../../status-controller';
@@ -27,6 +28,10 @@ import {
   queueFileAdd,
   queueFileDelete,
 } from '../watch/file-changes';
+import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
+import { followPicturesBelow } from './followed-pictures';
+
+vi.mock('../../metadata/embedded/picture-mark', { spy: true });
 
 /*
  * What other programs do to real photos. Each photo has a letter, by which its picture is known again here, and so has all
@@ -153,6 +158,17 @@ const SCENES: Scene[] = [
     expected: { '1.jpg': 'bb', '2.jpg': 'cc' },
   },
   {
+    what: 'the gap is closed while this program moves their folder',
+    happens: async () => {
+      holdFolderIndexing(root);
+      remove('1.jpg');
+      for (const [from, to] of ['21', '32']) move(`${from}.jpg`, `${to}.jpg`);
+      await settle();
+      releaseFolderIndexing(root);
+    },
+    expected: { '1.jpg': 'bb', '2.jpg': 'cc' },
+  },
+  {
     what: 'a new one is put in front',
     happens: async () => {
       for (const number of [3, 2, 1]) move(`${number}.jpg`, `${number + 1}.jpg`);
@@ -235,6 +251,16 @@ const SCENES: Scene[] = [
     expected: { '1.jpg': 'e-', '2.jpg': 'bb', '3.jpg': 'cc' },
   },
   {
+    what: 'two give way to exports that were in another folder',
+    before: async () => {
+      await series();
+      for (const [index, letter] of ['x', 'y'].entries()) await take(letter, `out/${index + 1}.jpg`, index + 1);
+      await settle();
+    },
+    happens: () => ['1.jpg', '2.jpg'].map((name) => move(`out/${name}`, name)),
+    expected: { '1.jpg': 'xa', '2.jpg': 'yb', '3.jpg': 'cc' },
+  },
+  {
     what: 'scans without a time are numbered anew, and a new one comes in front',
     before: async () => {
       for (const [index, letter] of ['a', 'b', 'c'].entries()) await take(letter, `${index + 1}.jpg`);
@@ -303,6 +329,34 @@ const SCENES: Scene[] = [
     expected: { 'Backup/1.jpg': 'a-', 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
   },
   {
+    what: 'one gets another name while the program is closed, and an older copy is looked at for the first time',
+    before: async () => {
+      await series();
+      copy('1.jpg', 'Backup/1.jpg');
+      await submitAll();
+      const copied = at('Backup/1.jpg');
+      getDb().prepare('DELETE FROM adobe_submissions WHERE file_path = ?').run(copied);
+      getDb().prepare('UPDATE image_metadata SET picture = NULL WHERE file_path = ?').run(copied);
+    },
+    happens: async () => {
+      move('1.jpg', 'pier.jpg');
+      await followPicturesBelow(at('Backup'), () => false);
+    },
+    expected: { 'Backup/1.jpg': 'aa-', 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'they were opened as soon as they came, and the gap is closed',
+    before: async () => {
+      for (const [index, letter] of ['a', 'b', 'c'].entries())
+        await take(letter, `${index + 1}.jpg`, index + 1);
+      tell();
+      await openAll();
+      await submitAll();
+    },
+    happens: () => [remove('1.jpg'), move('2.jpg', '1.jpg'), move('3.jpg', '2.jpg')],
+    expected: { '1.jpg': 'bb', '2.jpg': 'cc' },
+  },
+  {
     what: 'nobody has noted their pictures yet, and they are moved',
     before: async () => {
       await series();
@@ -313,15 +367,14 @@ const SCENES: Scene[] = [
   },
 ];
 
-const WATCHERS = {
-  'nobody looks': async () => {},
-  'a page shows them at once': async () => {
-    for (const path of filesIn()) {
-      await followAtOnce([path]);
-      await readMetadataToEdit(path);
-    }
-  },
-};
+async function openAll(): Promise<void> {
+  for (const path of filesIn()) {
+    await followAtOnce([path]);
+    await readMetadataToEdit(path);
+  }
+}
+
+const WATCHERS = { 'nobody looks': async () => {}, 'a page shows them at once': openAll };
 
 test.each(
   SCENES.flatMap((scene) => Object.entries(WATCHERS).map(([who, looks]) => ({ ...scene, who, looks }))),
@@ -336,3 +389,15 @@ test.each(
     expect(records()).toEqual(expected);
   },
 );
+
+test('who opens an edited photo, or one beside a deleted one, does not wait for all that are just coming', async () => {
+  await series();
+  getDb().exec("UPDATE image_metadata SET cached_at = datetime('now')");
+  await take('n', 'New/9.jpg', 9);
+  await take('e', '1.jpg', 1);
+  remove('2.jpg');
+  tell();
+  for (const name of ['3.jpg', '1.jpg']) await followAtOnce([at(name)]);
+  expect(readPictureMark).toHaveBeenCalledWith(at('1.jpg'));
+  expect(readPictureMark).not.toHaveBeenCalledWith(at('New/9.jpg'));
+});

@@ -5,8 +5,10 @@ import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
+import { markOf } from '../../metadata/dates/stored-date-tags';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
-import { notePictures, readPictureMark } from '../../metadata/embedded/picture-mark';
+import { notePictures, readPictureMark, writtenPicture } from '../../metadata/embedded/picture-mark';
+import { numbersAt } from '../../metadata/metadata-index';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
@@ -31,6 +33,8 @@ interface Known {
   number: number;
   picture: string | null;
   mayBeNew: number;
+  /** Size and time of the file that was read, if that was long ago. */
+  oldState: string | null;
 }
 
 /** What lies at a path, and what the index has there. */
@@ -59,16 +63,18 @@ export async function followPictures(
   const places = await lookAround(paths, others);
   const arrivals = places.filter(hasArrived);
   const lost = places.filter(isLost);
-  const known = new Set(places.flatMap(({ known }) => known?.picture ?? []));
-  const { moves, replaced } = await choosePlaces(lost, arrivals, known);
+  const { moves, replaced } = await choosePlaces(lost, arrivals);
   forgetReplaced(replaced);
   await forgetInJobs(replaced.map(({ path }) => path));
   await followEach(inOrder(moves), ({ known, from, to }) => {
+    // Its own record could not leave, or another look has let one come.
+    const there = knownAt(to)?.picture;
+    if (there && there !== known.picture) return undefined;
     const followed = followFile({ ...known, path: from, size: 0, mtimeMs: 0 }, to);
     if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
-  notePictures(arrivals);
+  notePictures(places);
   return arrivals;
 }
 
@@ -82,18 +88,24 @@ const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WH
 export async function followPicturesBelow(folder: string, isCalledOff: () => boolean): Promise<void> {
   const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
   let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
-  const nextPaths = () => (isCalledOff() ? [] : prepared<{ path: string }>(UNMARKED).all(last, end));
-  for (let rows = nextPaths(); rows.length > 0; rows = nextPaths()) {
+  const nextRows = () => (isCalledOff() ? [] : prepared<MarkRow>(MARKS_IN_ORDER).all(last, end));
+  for (let rows = nextRows(); rows.length > 0; rows = nextRows()) {
     last = rows.at(-1)!.path;
-    await followPictures(rows.map(({ path }) => path)).catch((error) =>
-      debugLog('FolderWatcher', `could not note the pictures of ${folder}: ${errorText(error)}`),
-    );
+    const unmarked = rows.flatMap(({ path, picture }) => (picture === null ? path : []));
+    for await (const paths of inTurns(unmarked, READS_AT_ONCE)) {
+      if (isCalledOff()) return;
+      await followPictures(paths).catch((error) =>
+        debugLog('FolderWatcher', `could not note the pictures of ${folder}: ${errorText(error)}`),
+      );
+    }
     await nextTurn();
   }
 }
 
-const UNMARKED = `SELECT file_path AS path FROM image_metadata
-  WHERE file_path > ? AND file_path < ? AND picture IS NULL ORDER BY file_path LIMIT ${READS_AT_ONCE}`;
+type MarkRow = Pick<Known, 'path' | 'picture'>;
+
+const MARKS_IN_ORDER = `SELECT file_path AS path, picture FROM image_metadata
+  WHERE file_path > ? AND file_path < ? ORDER BY file_path LIMIT 500`;
 
 /** A picture that its place's own record does not know. */
 const hasArrived = ({ picture, known }: Place) => picture !== undefined && picture !== known?.picture;
@@ -115,16 +127,29 @@ async function lookAround(paths: readonly string[], others: Iterable<string>): P
       next = found.filter(hasArrived).flatMap(({ picture }) => placesOf(picture!));
     }
   };
+  const findMissing = () => {
+    const arrived = new Set([...places.values()].filter(hasArrived).map(({ picture }) => picture));
+    return [...places.values()].filter(isLost).filter(({ known }) => !arrived.has(known.picture!));
+  };
   await lookAtNew(paths);
-  const arrived = new Set([...places.values()].filter(hasArrived).map(({ picture }) => picture));
-  if ([...places.values()].some((place) => isLost(place) && !arrived.has(place.known.picture!))) {
-    await lookAtNew(others);
+  if (findMissing().length === 0) return [...places.values()];
+  const rest = [...others];
+  const numbers = numbersAt(rest);
+  await lookAtNew(rest.filter((_, at) => numbers[at] !== undefined));
+  // Thousands may just be coming, and whoever has opened an edited photo need not wait for them.
+  for (const place of findMissing()) {
+    if (!(await hasLeft(place))) continue;
+    await lookAtNew(rest);
+    break;
   }
   return [...places.values()];
 }
 
+/** Of more, as of thousands of placeholders, nobody could tell which is which, and each would be read for each. */
+const MOST_ALIKE = 20;
+
 function placesOf(picture: string): string[] {
-  const sql = 'SELECT file_path AS path FROM image_metadata WHERE picture = ?';
+  const sql = `SELECT file_path AS path FROM image_metadata WHERE picture = ? LIMIT ${MOST_ALIKE}`;
   return prepared<{ path: string }>(sql)
     .all(picture)
     .map(({ path }) => path);
@@ -139,7 +164,9 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
       const known = knownAt(path);
       const file = files.get(path);
       if (!file) return { path, known, isGone: gone.has(path) };
-      const picture = await slots.run(path, () => readPictureMark(path));
+      const picture = writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path)));
+      // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
+      if (known?.picture === null && known.oldState === markOf(file)) known.picture = picture ?? null;
       return { ...file, known, picture };
     });
     found.push(...(await Promise.all(looks)));
@@ -148,7 +175,8 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
 }
 
 function knownAt(path: string): Known | undefined {
-  const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew
+  const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew,
+      iif(cached_at < datetime('now', '-10 minutes'), date_tags_of, NULL) AS oldState
     FROM image_metadata WHERE file_path = ?`;
   return prepared<Known>(sql).get(storedForm(path));
 }
@@ -160,11 +188,7 @@ interface Move {
 }
 
 /** Where the lost records go, and those that have to make room although their pictures came nowhere. */
-async function choosePlaces(
-  lost: readonly KnownPlace[],
-  arrivals: readonly Place[],
-  known: ReadonlySet<string>,
-) {
+async function choosePlaces(lost: readonly KnownPlace[], arrivals: readonly Place[]) {
   const arrived = new Map(groupBy(arrivals, ({ picture }) => picture!));
   const lostAt = new Set<Place>(lost);
   const taken = new Set<Place>();
@@ -172,9 +196,8 @@ async function choosePlaces(
   for (const place of lost) {
     const fitting = (arrived.get(place.known.picture!) ?? []).filter((other) => !taken.has(other));
     if (fitting.length === 0) continue;
-    // Else it was edited, and its earlier picture is a copy that somebody has kept.
-    const hasLeft = place.isGone || known.has(place.picture!) || (await isOtherShot(place));
-    const found = nearest(place, hasLeft ? fitting : fitting.filter((other) => lostAt.has(other)));
+    const isFree = await hasLeft(place);
+    const found = nearest(place, isFree ? fitting : fitting.filter((other) => lostAt.has(other)));
     if (!found) continue;
     chosen.set(place, found);
     taken.add(found);
@@ -188,6 +211,11 @@ function nearest({ path }: Place, others: readonly Place[]): Place | undefined {
   const inFolder = others.filter((other) => folderOf(other.path) === folderOf(path));
   const left = inFolder.length > 0 ? inFolder : others;
   return left.findLast((other) => nameKey(other.path) === nameKey(path)) ?? left.at(-1);
+}
+
+/** Else it was edited, and its earlier picture is a copy that somebody has kept. */
+async function hasLeft(place: KnownPlace): Promise<boolean> {
+  return place.isGone === true || placesOf(place.picture!).length > 0 || isOtherShot(place);
 }
 
 /** Whether what lies there now was surely taken at another time. */

@@ -95,6 +95,7 @@ export function dropPendingFileChanges(isOver: (key: string) => boolean): void {
 export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
+  const seen = seenNow();
   const pictures = await followSeen();
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
@@ -106,6 +107,7 @@ export async function drainFileChanges(): Promise<void> {
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   notePictures(pictures);
+  forgetSeen(seen);
   // Only now it is known when photos were taken that have been exported anew.
   await giveBack();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);
@@ -150,15 +152,33 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
 
 /** Lets what is stored follow the pictures that lie at these paths by now. Never fails. */
 async function followSeen(wanted: readonly string[] = [...unseen.keys()]) {
-  const seen = wanted.map((path) => [path, unseen.get(path)] as const);
+  const seen = seenNow(wanted);
   try {
     const pictures = await followPictures(wanted, unseen.keys());
-    for (const [path, change] of seen) if (unseen.get(path) === change) unseen.delete(path);
+    // The others have no record yet for their marks. They are looked at again before they are registered.
+    const known = new Set(knownOf(wanted));
+    forgetSeen(seen.filter(([path]) => known.has(path)));
     return pictures;
   } catch (error) {
     log(`could not follow pictures: ${errorText(error)}`);
     return [];
   }
+}
+
+type Seen = readonly (readonly [path: string, change: number | undefined])[];
+
+/** Nobody looks at held files. */
+const seenNow = (paths: readonly string[] = [...unseen.keys()]): Seen =>
+  paths.filter((path) => !isHeld(path)).map((path) => [path, unseen.get(path)]);
+
+/** But for those that have changed since. */
+function forgetSeen(seen: Seen): void {
+  for (const [path, change] of seen) if (unseen.get(path) === change) unseen.delete(path);
+}
+
+function knownOf(paths: readonly string[]): string[] {
+  const numbers = numbersAt(paths);
+  return paths.filter((_, at) => numbers[at] !== undefined);
 }
 
 /**
@@ -177,11 +197,10 @@ export async function followAtOnce(
   const isConcerned = (path: string) =>
     isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
   const { gone, present } = await findGone([...vanished].filter(isConcerned));
-  const known = numbersAt(wanted);
-  const strangers = wanted.filter((path, at) => known[at] === undefined || unseen.has(path));
-  // What a known file is to get, or has lost, may belong to any of those that came.
-  const isSure = gone.length === 0 || strangers.length === wanted.length;
-  await followSeen(isSure ? strangers : [...unseen.keys(), ...strangers]);
+  const known = new Set(knownOf(wanted));
+  const strangers = wanted.filter((path) => !known.has(path) || unseen.has(path));
+  // What has lost its name may have got another one, and is not to go to its namesake for that.
+  await followSeen([...strangers, ...gone.filter((path) => names.has(nameKey(path)))]);
   if (vanished.size > 0) {
     await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   }

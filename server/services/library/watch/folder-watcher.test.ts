@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SourceState } from '../../../../common/library/records';
 import { setDriveTables } from '../../../../tests/drive-tables';
@@ -350,6 +350,17 @@ test('what is deleted is forgotten also while a slow share is written to without
   await vi.waitUntil(() => !isIndexed(old), { timeout: 20_000 });
 });
 
+test('what changed while the program was closed is read also while others are written without a pause', async () => {
+  const changed = at('Photos/Old/known.jpg');
+  storeTitle(changed, 'Known');
+  await watch(root);
+  const writing = setInterval(() => makeFile('Photos/New/other.jpg'), TIMING.settleMs / 6);
+  onTestFinished(() => clearInterval(writing));
+  for await (const _ of (await listFolder(at('Photos/Old'))).files);
+  const readTime = getDb().prepare('SELECT file_mtime FROM image_metadata WHERE file_path = ?').pluck();
+  await vi.waitUntil(() => readTime.get(changed) === statSync(changed).mtimeMs, { timeout: 20_000 });
+});
+
 test('a file whose name only changes its letter case keeps what is stored about it', async () => {
   const [old, renamed] = [at('Photos/Old/known.jpg'), at('Photos/Old/KNOWN.JPG')];
   storeTitle(old, 'Mine');
@@ -437,6 +448,27 @@ test('what changes names while the program is closed keeps its texts once a page
   for await (const _ of (await listFolder(at('Photos/Old'))).files);
   await vi.waitUntil(() => titleOf(moved) === texts[2] && isIndexed(files[0]!));
   expect(files.map(titleOf)).toEqual(['', texts[0], texts[1]]);
+});
+
+test('what has made room while the program was closed is found in a folder that nobody has opened', async () => {
+  const [first, second] = ['1', '2'].map((name) => makeFile(`Photos/Old/${name}.mp4`)) as [string, string];
+  makeFile('Photos/Done/9.mp4');
+  await watch(root);
+  for (const file of [first, second]) {
+    await readMetadata(file);
+    getDb().prepare('UPDATE image_metadata SET title = ? WHERE file_path = ?').run(basename(file), file);
+    queueFileAdd(file);
+  }
+  await settled();
+  await stopWatching();
+
+  const moved = at('Photos/Done/pier.mp4');
+  renameSync(first, moved);
+  renameSync(second, first);
+  await watch(root);
+  for await (const _ of (await listFolder(at('Photos/Old'))).files);
+  await vi.waitUntil(() => isIndexed(moved));
+  expect([moved, first].map(titleOf)).toEqual(['1.mp4', '2.mp4']);
 });
 
 test('a folder that came just before the program ended is registered at the next start', async () => {

@@ -1,10 +1,12 @@
 import { dirname, extname } from 'node:path';
 import { getMediaType } from '../../../../common/library/media-types';
 import { isKeyAtOrUnder } from '../../../../common/paths';
+import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { pollUntil, within } from '../../../lib/waits';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
+import { numbersAt } from '../../metadata/metadata-index';
 import {
   clearFolderIndexGate,
   clearRetracted,
@@ -16,9 +18,11 @@ import {
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
 import { followPicturesBelow } from '../records/followed-pictures';
+import { registerFiles } from './backfill';
 import {
   drainFileChanges,
   dropPendingFileChanges,
+  followAtOnce,
   followLast,
   forgetVanished,
   queueFileAdd,
@@ -66,6 +70,8 @@ const DEBOUNCE_MS = 500;
 const SETTLE_MS = 5000;
 /** For the news of thousands of files. While a card is copied into a workspace, they have no end. */
 const LAST_NEWS_MS = 2000;
+/** So many times the settling time, what a page shows waits for the quiet. */
+const MOST_SETTLES = 12;
 /** For what a share is just telling, before what has vanished counts as deleted. */
 const LONGEST_NEWS_MS = 5 * 60_000;
 
@@ -82,6 +88,7 @@ interface WatchedRoot {
   attachedAt: number;
   /** Files may have come into known folders while nobody watched. */
   hasMissed: boolean;
+  isLookedThrough?: boolean;
 }
 
 // All keyed by path key.
@@ -90,8 +97,12 @@ const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 let settleTimer: NodeJS.Timeout | undefined;
 let forgetTimer: NodeJS.Timeout | undefined;
-/** Told when the next files are registered. */
-let waiting: (() => void)[] = [];
+/** Told when all has been quiet for a while, and files are being registered. */
+let waiting: ((quiet: Quiet) => void)[] = [];
+
+interface Quiet {
+  registered: Promise<void>;
+}
 
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
@@ -123,6 +134,7 @@ export async function stopWatching(): Promise<void> {
   await followLast();
   dropPendingFileChanges(() => true);
   clearFolderIndexGate();
+  tellWaiting({ registered: Promise.resolve() });
   log('all watchers stopped');
   await Promise.all(closing);
 }
@@ -192,7 +204,20 @@ export async function lookAgain(files: readonly string[]): Promise<void> {
   files.forEach(queueFileAdd);
   if (!session) return drainFileChanges();
   scheduleSettle();
-  await new Promise<void>((settled) => waiting.push(settled));
+  // The photos that lay there may have moved to folders that nobody has opened yet.
+  if (numbersAt(files).some((number) => number !== undefined)) lookThroughOnce();
+  const quiet = new Promise<Quiet>((tell) => waiting.push(tell));
+  const waited = await within(MOST_SETTLES * session.timing.settleMs, quiet);
+  if (waited.outcome === 'done') return waited.value.registered;
+  // While the AI writes into photos nothing settles, and these may have been as they are for days.
+  await followAtOnce(files);
+  await registerFiles(files, (path, error) => log(`${path} is not read again: ${errorText(error)}`));
+}
+
+function lookThroughOnce(): void {
+  for (const watched of activeWatchers.values()) {
+    if (!watched.isLookedThrough) void lookThrough(watched);
+  }
 }
 
 function watchRoot(root: string): void {
@@ -242,9 +267,11 @@ async function seed(watched: WatchedRoot): Promise<void> {
 
 /** For new photos in known folders; the seed sees to new folders only. */
 async function lookThrough(watched: WatchedRoot): Promise<void> {
+  watched.isLookedThrough = true;
   for await (const { files } of scanFolderRecursive(watched.root)) {
     if (activeWatchers.get(pathKey(watched.root)) !== watched) return;
-    files.forEach(queueFileAdd);
+    const numbers = numbersAt(files);
+    files.filter((_, at) => numbers[at] === undefined).forEach(queueFileAdd);
     scheduleSettle();
   }
   watched.hasMissed = false;
@@ -329,13 +356,17 @@ function scheduleSettle(): void {
   settleTimer = setTimeout(() => setImmediate(settle), session.timing.settleMs).unref();
 }
 
+function tellWaiting(quiet: Quiet): void {
+  for (const tell of waiting) tell(quiet);
+  waiting = [];
+}
+
 function settle(): void {
   if (!session) return;
   // What is still being looked at may lie in a new folder, or be the end of one.
   if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();
   const registered = drainFileChanges();
-  for (const settled of waiting) void registered.then(settled);
-  waiting = [];
+  tellWaiting({ registered });
   void persistKnownDirsGuarded();
 
   const folders = takeNewFolders(registered);

@@ -11,7 +11,7 @@ import { folderBounds, storedForm, UNDER_FOLDER } from '../../storage/stored-pat
  * the tags' own texts and no moments, since what a text means depends on the day and the time zone in which it is read.
  */
 
-type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
+export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
 
 /** Nothing when the file has changed since, or was never read. */
 export function storedDateTags(filePath: string, file: FileState): string[] | undefined {

@@ -7,7 +7,7 @@ import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { noteFileState, storeDateTags } from '../dates/stored-date-tags';
 import { updateMetadataMtime } from '../metadata-index';
 import { makeTextDraft, removeLeftover } from './drafts/text-drafts';
-import { notePictures, readPictureMark } from './picture-mark';
+import { noteWritten, readPictureMark } from './picture-mark';
 import { type FileTexts, tagsOf } from './text-tags';
 
 /** By path key: the times that the last writes have left of JPEGs without their end, which nobody is copying then. */
@@ -42,7 +42,7 @@ export async function writeMetadata(
     updateMetadataMtime(filePath, result.mtimeMs, original.mtimeMs);
     noteFileState(filePath, result);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
-    notePictures([{ path: filePath, picture }]);
+    noteWritten(filePath, result, picture);
   });
   withoutWaitingForDisk(store);
 }

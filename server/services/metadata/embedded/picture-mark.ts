@@ -3,6 +3,7 @@ import { open } from 'node:fs/promises';
 import { isOnlyInCloud } from '../../../lib/entries';
 import { getDb, prepared, withoutWaitingForDisk } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
+import { type FileState, markOf } from '../dates/stored-date-tags';
 import { isMetadata } from './drafts/jpeg-parts';
 import { endsTooEarly, type Read, windowOver } from './metadata-blocks';
 
@@ -38,11 +39,40 @@ export async function readPictureMark(filePath: string): Promise<string | undefi
   }
 }
 
-/** For what the index knows of these files. */
-export function notePictures(files: readonly { path: string; picture?: string }[]): void {
-  const note = prepared('UPDATE image_metadata SET picture = ? WHERE file_path = ? AND picture IS NOT ?');
+/**
+ * By path, with their states: what this program has written itself. Else whoever presses a button after the AI has
+ * described thousands of photos would wait until each is read.
+ */
+const written = new Map<string, { state: string; picture?: string }>();
+
+export function noteWritten(filePath: string, file: FileState, picture?: string): void {
+  notePictures([{ path: filePath, picture, ...file }]);
+  if (!PLAIN_PIXELS.test(filePath)) written.set(filePath, { state: markOf(file), picture });
+}
+
+/** Nothing when the file has changed since. */
+export function writtenPicture(filePath: string, file: FileState): string | undefined {
+  const last = written.get(filePath);
+  return last?.state === markOf(file) ? last.picture : undefined;
+}
+
+interface SeenFile extends Partial<FileState> {
+  path: string;
+  picture?: string;
+}
+
+/**
+ * For what the index knows of these files. Where it has no mark yet, another photo may have come since it has read the
+ * file, whose texts it still holds.
+ */
+export function notePictures(files: readonly SeenFile[]): void {
+  const note = prepared(`UPDATE image_metadata SET picture = @picture
+    WHERE file_path = @path AND picture IS NOT @picture
+      AND (picture IS NOT NULL OR coalesce(date_tags_of, @state) = @state)`);
   const noteAll = getDb().transaction(() => {
-    for (const { path, picture } of files) if (picture) note.run(picture, storedForm(path), picture);
+    for (const { path, picture, size = 0, mtimeMs = 0 } of files) {
+      if (picture) note.run({ path: storedForm(path), picture, state: markOf({ size, mtimeMs }) });
+    }
   });
   if (files.length > 0) withoutWaitingForDisk(noteAll);
 }
@@ -70,6 +100,7 @@ async function behindJpegTexts(read: Read, size: number): Promise<Extent | undef
   }
 }
 
+/** Not one of many fragments, which may be as black as that of another clip, nor an empty part before the real one. */
 async function findMediaData(read: Read, size: number): Promise<Extent | undefined> {
   for (let position = 0; position < size; ) {
     const head = await read(position, 16);
@@ -81,7 +112,9 @@ async function findMediaData(read: Read, size: number): Promise<Extent | undefin
     if (length < headLength) return undefined;
     if (position + length > size) throw endsTooEarly();
     const start = position + headLength;
-    if (head.toString('latin1', 4, 8) === 'mdat') return { start, length: length - headLength };
+    const type = head.toString('latin1', 4, 8);
+    if (type === 'moof') return undefined;
+    if (type === 'mdat' && length > size / 2) return { start, length: length - headLength };
     position += length;
   }
   return undefined;

@@ -124,6 +124,9 @@ async function begin(): Promise<World> {
   const clipsIn = (place: string) =>
     [...disk.keys()].filter((other) => isClip(other) && isAtOrIn(other, place));
 
+  const copiesOf = (picture: number) =>
+    [...disk.keys()].filter((place) => isClip(place) && pictureAt(place) === picture);
+
   /** The pictures of all clips that should be there. */
   let owned: number[] = [];
   /** What has been stored, as "text of 7". */
@@ -272,16 +275,18 @@ async function begin(): Promise<World> {
       if (!isFree(from, to) || changed.has(picture)) return;
       renameSync(at(from), at(to));
       // Nobody can tell which of two copies it was.
-      const copies = [...disk.keys()].filter((place) => isClip(place) && pictureAt(place) === picture);
-      if ((moved.has(picture) && !renamed.has(picture)) || copies.length > 1) givenUp.add(picture);
+      const isCopy = copiesOf(picture).length > 1;
+      if ((moved.has(picture) && !renamed.has(picture)) || isCopy) givenUp.add(picture);
       renamed.add(picture);
       noteMove(picture, from, to, false);
     },
     'Explorer swaps': (one, other) => {
       const pictures = [one, other].map(pictureAt);
-      // Nobody could know again what has just come, or changed.
+      // Nobody could know again what has just come, or changed, nor which of two copies it was.
       const isSeen = (place: string) =>
-        getDb().prepare(SEEN).get(at(place)) && !changed.has(pictureAt(place));
+        getDb().prepare(SEEN).get(at(place)) &&
+        !changed.has(pictureAt(place)) &&
+        copiesOf(pictureAt(place)).length === 1;
       if (one === other || !isSeen(one) || !isSeen(other)) return;
       const aside = join(base, 'aside');
       renameSync(at(one), aside);

@@ -12,7 +12,7 @@ import { msReportQuery } from '../../lib/agencies/ms-report';
 import { refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { describeServerError } from '../../lib/client/api';
-import { filesAsStored } from '../../lib/files/files-as-stored';
+import { filesAsStored, haveAllLeft } from '../../lib/files/files-as-stored';
 import { hasNormalizedPath, parentFolderOf, toNormalizedPathSet } from '../../lib/files/paths';
 import { fetchRecords } from '../../lib/files/records';
 import { dropTakenUpFiles, fetchSubmissionHistory, historyKey } from '../../lib/jobs/history';
@@ -72,6 +72,7 @@ export async function requestAgencySubmit(agency: TrackedAgency, name: string): 
   const pressed = filesInView();
   if (!(await canAskToSubmit(agency, name))) return;
   const stored = await filesAsStored(pressed.files);
+  if (haveAllLeft(pressed.files, stored)) return;
   const files = sendableFilesFor(stored, agency);
   if (files.length === 0) return notify.info(i18next.t('workspace:mobile.selector.reason.nothingToSubmit'));
   const key =

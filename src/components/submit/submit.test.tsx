@@ -175,6 +175,16 @@ it('asks nothing about a photo that has left since it was chosen, names it, and 
   expect(told).toEqual(['Left out, because renamed, moved or deleted meanwhile: ü.jpg']);
 });
 
+it.each([
+  ['one agency', (file: EnrichedFile) => submit('adobe', file)],
+  ['all agencies', (file: EnrichedFile) => submitToAll({ files: [file], aiBlocked: false })],
+])('says nothing else about photos that have all left since they were chosen: to %s', async (_, press) => {
+  const error = { code: 'files.leftSinceChosen', params: { name: 'a.jpg' } };
+  routes['POST /api/search/enrich'] = () => refuse(409, error);
+  expect(await press(ready('a.jpg', { number: 1 }))).toBe(false);
+  expect(told).toEqual([expect.stringMatching(/^a\.jpg was renamed, moved or deleted/)]);
+});
+
 it('tells that nobody could check the clips for sound, and sends them', async () => {
   routes['POST /api/submission/audio-preflight'] = () => ({ noisy: [], unchecked: true });
   expect(await submit('adobe', ready('a.mp4'))).toBe(true);

@@ -42,6 +42,10 @@ export async function filesAsStored(
   }
 }
 
+/** Then the user knows why nothing is sent, and any other reason would cover that one. */
+export const haveAllLeft = (chosen: readonly EnrichedFile[], stored: readonly EnrichedFile[]) =>
+  chosen.length > 0 && stored.length === 0;
+
 /** What the database does not know, and which file was chosen: it may have left its path since. */
 function factsOfDisk(file: EnrichedFile) {
   const { number, name, size, modifiedTime, createdTime, mediaType, sourceUnavailable } = file;

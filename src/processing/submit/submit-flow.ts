@@ -3,7 +3,7 @@ import { agencyKey, type TrackedAgency } from '../../../common/agencies/agencies
 import type { EnrichedFile } from '../../../common/library/records';
 import { unsubmittedFilesFor, withoutSubmittedClips } from '../../lib/agencies/unsubmitted';
 import { pageQueryClient } from '../../lib/client/query-client';
-import { filesAsStored } from '../../lib/files/files-as-stored';
+import { filesAsStored, haveAllLeft } from '../../lib/files/files-as-stored';
 import { numbersOf } from '../../lib/files/numbers';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import type { AgencySwitches } from '../../lib/settings/settings';
@@ -47,6 +47,7 @@ export async function submitToAgency(request: SubmitRequest): Promise<boolean> {
   const hasWork = await runLocked(agency, async () => {
     const pressed = withoutSubmittedClips(request.files, [agency]);
     const chosen = await filesAsStored(pressed, { toSubmit: true });
+    if (haveAllLeft(pressed, chosen)) return false;
     const candidates = leaveOutAiBlocked(unsubmittedFilesFor(chosen, agency), agency);
     const files = await runGates(agency, candidates, request);
     if (files?.length === 0) notify.info(i18next.t('operate:submit.asgNothingSent'));

@@ -4,7 +4,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { credentialsToSend, hasAgencyCredentials } from '../../lib/agencies/credentials';
 import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { sendableFilesFor, unsubmittedFilesFor, withoutSubmittedClips } from '../../lib/agencies/unsubmitted';
-import { filesAsStored } from '../../lib/files/files-as-stored';
+import { filesAsStored, haveAllLeft } from '../../lib/files/files-as-stored';
 import type { JobPostResult, RunOptions } from '../../lib/jobs/jobs';
 import { canUseCredentials } from '../../lib/settings/credentials';
 import type { FreshSettings } from '../../lib/settings/settings';
@@ -52,6 +52,7 @@ export async function submitToAll(pressed: AsgRequest): Promise<boolean> {
     const agencies = resolveAsgTargets(pressed, before).targets.map(({ agency }) => agency);
     const files = withoutSubmittedClips(pressed.files, agencies);
     const request = { ...pressed, files: await filesAsStored(files, { toSubmit: true }) };
+    if (haveAllLeft(files, request.files)) return false;
     const plan = resolveAsgTargets(request, before);
     if (plan.targets.length === 0) return tellNothingSent(plan, 'every agency skipped');
     for (const { agency } of plan.targets)

@@ -254,7 +254,8 @@ const SCENES: Scene[] = [
     what: 'two give way to exports that were in another folder',
     before: async () => {
       await series();
-      for (const [index, letter] of ['x', 'y'].entries()) await take(letter, `out/${index + 1}.jpg`, index + 1);
+      for (const [index, letter] of ['x', 'y'].entries())
+        await take(letter, `out/${index + 1}.jpg`, index + 1);
       await settle();
     },
     happens: () => ['1.jpg', '2.jpg'].map((name) => move(`out/${name}`, name)),
@@ -343,6 +344,23 @@ const SCENES: Scene[] = [
       await followPicturesBelow(at('Backup'), () => false);
     },
     expected: { 'Backup/1.jpg': 'aa-', 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'one and its copies in other folders get other names at once',
+    before: async () => {
+      await take('a', 'New/1.jpg', 1);
+      copy('New/1.jpg', 'Sent/pier.jpg');
+      copy('New/1.jpg', 'Old/1.jpg');
+      await submitAll();
+      for (const name of ['New/1.jpg', 'Old/1.jpg'])
+        getDb().prepare('DELETE FROM adobe_submissions WHERE file_path = ?').run(at(name));
+    },
+    happens: async () => {
+      remove('New/1.jpg');
+      move('Old/1.jpg', 'Old/2.jpg');
+      move('Sent/pier.jpg', 'Sent in July/pier.jpg');
+    },
+    expected: { 'Old/2.jpg': 'aa-', 'Sent in July/pier.jpg': 'aa' },
   },
   {
     what: 'they were opened as soon as they came, and the gap is closed',

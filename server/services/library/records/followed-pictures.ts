@@ -191,27 +191,38 @@ interface Move {
 async function choosePlaces(lost: readonly KnownPlace[], arrivals: readonly Place[]) {
   const arrived = new Map(groupBy(arrivals, ({ picture }) => picture!));
   const lostAt = new Set<Place>(lost);
+  const fitting = new Map<KnownPlace, readonly Place[]>();
+  for (const place of lost) {
+    const alike = arrived.get(place.known.picture!);
+    if (!alike) continue;
+    const isFree = await hasLeft(place);
+    fitting.set(place, isFree ? alike : alike.filter((other) => lostAt.has(other)));
+  }
   const taken = new Set<Place>();
   const chosen = new Map<KnownPlace, Place>();
-  for (const place of lost) {
-    const fitting = (arrived.get(place.known.picture!) ?? []).filter((other) => !taken.has(other));
-    if (fitting.length === 0) continue;
-    const isFree = await hasLeft(place);
-    const found = nearest(place, isFree ? fitting : fitting.filter((other) => lostAt.has(other)));
-    if (!found) continue;
-    chosen.set(place, found);
-    taken.add(found);
+  for (const isNear of NEAREST_FIRST) {
+    for (const [place, others] of fitting) {
+      if (chosen.has(place)) continue;
+      const found = others.findLast((other) => !taken.has(other) && isNear(place.path, other.path));
+      if (!found) continue;
+      chosen.set(place, found);
+      taken.add(found);
+    }
   }
   const moves = [...chosen].map(([{ known }, { path }]): Move => ({ known, from: known.path, to: path }));
   return { moves, replaced: lost.filter((place) => taken.has(place) && !chosen.has(place)) };
 }
 
-/** Of several that are alike. */
-function nearest({ path }: Place, others: readonly Place[]): Place | undefined {
-  const inFolder = others.filter((other) => folderOf(other.path) === folderOf(path));
-  const left = inFolder.length > 0 ? inFolder : others;
-  return left.findLast((other) => nameKey(other.path) === nameKey(path)) ?? left.at(-1);
-}
+const isSameFolder = (one: string, other: string) => folderOf(one) === folderOf(other);
+const isSameName = (one: string, other: string) => nameKey(one) === nameKey(other);
+
+/** Of several that are alike, none takes a place that is nearer to another. */
+const NEAREST_FIRST = [
+  (one: string, other: string) => isSameFolder(one, other) && isSameName(one, other),
+  isSameFolder,
+  isSameName,
+  () => true,
+];
 
 /** Else it was edited, and its earlier picture is a copy that somebody has kept. */
 async function hasLeft(place: KnownPlace): Promise<boolean> {

@@ -76,7 +76,8 @@ function beginPageTurn(): boolean {
   if (pageTurn) return true;
   if (isPageTurnOver || !hasBusReader()) return false;
   const waiting = listTasks(({ type, stepId, status }) => type === 'ai' && !stepId && status === 'queued');
-  if (!waiting.some(isShortRequest) && (waiting.length === 0 || !isPagePartDue())) return false;
+  const isTurnOfPage = waiting.some(isShortRequest) || (waiting.length > 0 && isPagePartDue());
+  if (!isTurnOfPage) return false;
   pageTurn = setTimeout(endPageTurn, PAGE_TURN_MS).unref();
   return true;
 }

@@ -67,12 +67,12 @@ export async function ensureInstalled() {
   if (missing) {
     console.log(`This part did not arrive: ${missing}. Once more:`);
     await install();
-    const lost = findMissingPart();
-    if (lost) {
-      console.log(
-        `Corvalo goes on without ${lost}. To have it, delete the folder node_modules and start again.`,
-      );
-    }
+  }
+  const lost = missing && findMissingPart();
+  if (lost) {
+    console.log(
+      `Corvalo goes on without ${lost}. To have it, delete the folder node_modules and start again.`,
+    );
   }
   writeFileSync(installNote, describeInstall());
 }

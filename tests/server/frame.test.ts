@@ -9,7 +9,7 @@ import { afterEach, describe, expect, it } from 'vitest';
 import { createServer, type RunningServer } from '../../server/app';
 import { busEmit, hasBusReader, hasBusSubscribers } from '../../server/lib/http/event-bus';
 import { broadcastFolderChange } from '../../server/services/library/folders/folder-events';
-import { eventsIn } from '../event-frames';
+import { followEvents } from '../event-frames';
 import { outwaitMidnight } from '../midnight';
 
 await outwaitMidnight();
@@ -38,21 +38,13 @@ const send = (method: string, path: string, body: string) =>
 /** Opens the page's event stream; the reader gives one event at a time. */
 async function openEvents() {
   const response = await call('/api/events');
-  const reader = (response.body as ReadableStream<Uint8Array>).getReader();
-  let received = '';
+  const events = followEvents(response);
   return {
     response,
     async next(): Promise<unknown> {
-      while (!received.includes('\n\n')) {
-        const { done, value } = await reader.read();
-        if (done) throw new Error('The stream has ended');
-        received += new TextDecoder().decode(value);
-      }
-      const [frame = '', ...rest] = received.split('\n\n');
-      received = rest.join('\n\n');
-      const [event] = eventsIn(frame);
-      // A comment, for proxies.
-      return event ?? this.next();
+      const { done, value } = await events.next();
+      if (done) throw new Error('The stream has ended');
+      return value;
     },
   };
 }

@@ -1,6 +1,6 @@
 /* Endpoints differ in the parameters they take. They say so by refusing one, and are not asked that way again. */
 import { baseUrl } from '../../../common/ai/endpoints';
-import { isRecord, parseJson } from '../../../common/json';
+import { isRecord, parseJson, textOf } from '../../../common/json';
 
 export type BodyExtras = Record<string, unknown>;
 
@@ -43,8 +43,8 @@ export function refusedParam(body: string, extras: BodyExtras): string | undefin
   // Mistral has no such member: its words stand in the answer itself.
   const error = answer?.error ?? answer;
   const { param: member, message } = isRecord(error) ? error : {};
-  const named = typeof member === 'string' ? member : '';
-  const words = named ? [named] : String(message).split(/\W+/);
+  const named = textOf(member);
+  const words = (named || String(message)).split(/\W+/);
   const speaksOfThoughts = /reasoning|thinking/i.test(named || body);
   const param =
     [...CORRECTIONS.keys()].find((name) => name in extras && words.includes(name)) ??
@@ -53,8 +53,8 @@ export function refusedParam(body: string, extras: BodyExtras): string | undefin
   return withValue && CORRECTIONS.has(withValue) ? withValue : param;
 }
 
-/** `refused`: what the endpoint has refused since, and not yet taught. */
-export function applyLearnedCorrections(
+/** Makes those that the endpoint has taught, and those for what it has `refused` just now. */
+export function applyCorrections(
   extras: BodyExtras,
   apiUrl: string,
   model: string,

@@ -15,12 +15,7 @@ import {
   unusableKey,
   withoutKey,
 } from './model-request';
-import {
-  applyLearnedCorrections,
-  type BodyExtras,
-  refusedParam,
-  rememberCorrections,
-} from './openai-corrections';
+import { applyCorrections, type BodyExtras, refusedParam, rememberCorrections } from './openai-corrections';
 
 /** How endpoints refuse a parameter. */
 const PARAM_REFUSED = [400, 422];
@@ -49,7 +44,7 @@ export async function performOpenAiChat(
   const request = { model, messages: toOpenAiMessages(messages) };
   const refused: string[] = [];
   for (;;) {
-    const sent = applyLearnedCorrections(wire.bodyExtras, apiUrl, model, refused);
+    const sent = applyCorrections(wire.bodyExtras, apiUrl, model, refused);
     const { ok, status, text, retryAfter } = await postToModel(`${baseUrl(apiUrl)}/chat/completions`, {
       body: { ...request, ...sent },
       apiKey,

@@ -9,7 +9,7 @@ import type { AiMessage, ChatOptions, ProviderConfig } from '../core/provider';
 import { isTextOnly } from '../ollama/ollama-api';
 import { accountRefusalOf } from './account-refusals';
 import { failureCodeOf } from './classify';
-import { applyLearnedCorrections, rememberCorrections } from './openai-corrections';
+import { applyCorrections, rememberCorrections } from './openai-corrections';
 import { llamacppProvider, ollamaProvider, openAiProvider } from './providers';
 
 const MESSAGES: AiMessage[] = [
@@ -169,8 +169,7 @@ test('a refusal that names its parameter only in words is understood, unless it 
 
 test('the pair that taught longest ago is forgotten first', () => {
   for (const model of [...Array(64).keys(), 0, 64]) rememberCorrections('u', `${model}`, ['temperature']);
-  const known = (model: string) =>
-    !('temperature' in applyLearnedCorrections({ temperature: 1 }, 'u', model));
+  const known = (model: string) => !('temperature' in applyCorrections({ temperature: 1 }, 'u', model));
   expect(['0', '1', '2', '64'].map(known)).toEqual([true, false, true, true]);
 });
 

@@ -137,6 +137,11 @@ export function numbersAt(filePaths: readonly string[]): (number | undefined)[] 
   return readRowOfEach(filePaths, ['rowid'], ({ rowid }) => rowid);
 }
 
+export function knownAmong(filePaths: readonly string[]): string[] {
+  const numbers = numbersAt(filePaths);
+  return filePaths.filter((_, at) => numbers[at] !== undefined);
+}
+
 /** Where the photos with these numbers are. One that is not found is gone, for no other ever gets its number. */
 export function findPlaces(numbers: readonly number[]): (number: number) => string | undefined {
   const rows = prepared<{ rowid: number; file_path: string }>(

@@ -57,7 +57,7 @@ async function* joinInTurns(
   void readAgain(changes);
 }
 
-/** A file whose time is not the one that the index knows, if any, with both. It may be older, when it came from another card. */
+/** A file whose time is not the one that the index knows, with both. It may be older, when it came from another card. */
 type Change = [path: string, times: string, isKnown: boolean];
 
 /** By path. What cannot be read, or lies in a cloud, is tried once for each change, and not at each listing. */

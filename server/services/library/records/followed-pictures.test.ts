@@ -16,6 +16,7 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { readMetadata, readMetadataToEdit } from '../../metadata/embedded/embedded-import';
+import type * as pictureMark from '../../metadata/embedded/picture-mark';
 import { readPictureMark } from '../../metadata/embedded/picture-mark';
 import { saveMetadataCache } from '../../metadata/metadata-index';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
@@ -29,7 +30,7 @@ import {
   queueFileDelete,
 } from '../watch/file-changes';
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
-import { followPicturesBelow } from './followed-pictures';
+import { followPictures, followPicturesBelow } from './followed-pictures';
 
 vi.mock('../../metadata/embedded/picture-mark', { spy: true });
 
@@ -383,6 +384,24 @@ const SCENES: Scene[] = [
     happens: () => ['1.jpg', '2.jpg', '3.jpg'].map((name) => move(name, `Done/${name}`)),
     expected: { 'Done/1.jpg': 'aa', 'Done/2.jpg': 'bb', 'Done/3.jpg': 'cc' },
   },
+  {
+    what: 'one gives way to another while its picture is noted, and both get other names',
+    before: async () => {
+      await series();
+      getDb().exec('UPDATE image_metadata SET picture = NULL');
+    },
+    happens: async () => {
+      const actual = await vi.importActual<typeof pictureMark>('../../metadata/embedded/picture-mark');
+      vi.mocked(readPictureMark).mockImplementationOnce(async (...asked) => {
+        move('1.jpg', 'pier.jpg');
+        await take('n', '1.jpg', 9);
+        return actual.readPictureMark(...asked);
+      });
+      await followPicturesBelow(root, () => false);
+      move('1.jpg', 'lake.jpg');
+    },
+    expected: { 'pier.jpg': 'aa', 'lake.jpg': 'n-', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
 ];
 
 async function openAll(): Promise<void> {
@@ -408,6 +427,30 @@ test.each(
   },
 );
 
+test('a look that takes long takes no name for that of the photo which it had at first', async () => {
+  await series();
+  const swap = async () => {
+    for (const [from, to] of ['1x', '31', 'x3']) move(`${from}.jpg`, `${to}.jpg`);
+    await settle();
+  };
+  write('1.jpg', 'a');
+  write('2.jpg', 'b');
+  const { readPictureMark: read } = await vi.importActual<typeof pictureMark>(
+    '../../metadata/embedded/picture-mark',
+  );
+  const first = read(at('1.jpg'));
+  vi.mocked(readPictureMark)
+    .mockReturnValueOnce(first)
+    .mockImplementationOnce(async (...asked) => {
+      await first;
+      await swap();
+      return read(...asked);
+    });
+  await followPictures([at('1.jpg'), at('2.jpg')]);
+  await swap();
+  expect(records()).toEqual({ '1.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' });
+});
+
 test('who opens an edited photo, or one beside a deleted one, does not wait for all that are just coming', async () => {
   await series();
   getDb().exec("UPDATE image_metadata SET cached_at = datetime('now')");
@@ -416,6 +459,7 @@ test('who opens an edited photo, or one beside a deleted one, does not wait for 
   remove('2.jpg');
   tell();
   for (const name of ['3.jpg', '1.jpg']) await followAtOnce([at(name)]);
-  expect(readPictureMark).toHaveBeenCalledWith(at('1.jpg'));
-  expect(readPictureMark).not.toHaveBeenCalledWith(at('New/9.jpg'));
+  const read = vi.mocked(readPictureMark).mock.calls.map(([path]) => path);
+  expect(read).toContain(at('1.jpg'));
+  expect(read).not.toContain(at('New/9.jpg'));
 });

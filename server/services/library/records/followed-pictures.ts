@@ -1,21 +1,19 @@
-import type { Stats } from 'node:fs';
-import { sep } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
-import { markOf } from '../../metadata/dates/stored-date-tags';
+import type { FileState } from '../../media/replace-original';
+import { filesWithout, markOf } from '../../metadata/dates/stored-date-tags';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
 import { notePictures, readPictureMark, writtenPicture } from '../../metadata/embedded/picture-mark';
-import { numbersAt } from '../../metadata/metadata-index';
+import { knownAmong } from '../../metadata/metadata-index';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
 import { photoTimeAt, photoTimeOf } from '../../status-controller/replaced-files';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted } from '../../storage/moved-files';
-import { folderBounds, rowForm, storedForm } from '../../storage/stored-paths';
+import { rowForm, storedForm } from '../../storage/stored-paths';
 import { keepDeleted } from './deleted-outside';
 import { findGone } from './gone-files';
 import { folderOf, followEach, followFile, nameKey, statEach } from './moved-outside';
@@ -38,7 +36,7 @@ interface Known {
 }
 
 /** What lies at a path, and what the index has there. */
-interface Place extends Partial<Pick<Stats, 'size' | 'mtimeMs'>> {
+interface Place extends Partial<FileState> {
   path: string;
   /** Nothing when nobody can tell. */
   picture?: string;
@@ -70,7 +68,7 @@ export async function followPictures(
     // Its own record could not leave, or another look has let one come.
     const there = knownAt(to)?.picture;
     if (there && there !== known.picture) return undefined;
-    const followed = followFile({ ...known, path: from, size: 0, mtimeMs: 0 }, to);
+    const followed = followFile({ path: from, number: known.number }, to);
     if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
@@ -86,26 +84,15 @@ const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WH
  * closed. Nobody waits for it. Never fails.
  */
 export async function followPicturesBelow(folder: string, isCalledOff: () => boolean): Promise<void> {
-  const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
-  let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
-  const nextRows = () => (isCalledOff() ? [] : prepared<MarkRow>(MARKS_IN_ORDER).all(last, end));
-  for (let rows = nextRows(); rows.length > 0; rows = nextRows()) {
-    last = rows.at(-1)!.path;
-    const unmarked = rows.flatMap(({ path, picture }) => (picture === null ? path : []));
+  for await (const unmarked of filesWithout('picture', folder, isCalledOff)) {
     for await (const paths of inTurns(unmarked, READS_AT_ONCE)) {
       if (isCalledOff()) return;
       await followPictures(paths).catch((error) =>
         debugLog('FolderWatcher', `could not note the pictures of ${folder}: ${errorText(error)}`),
       );
     }
-    await nextTurn();
   }
 }
-
-type MarkRow = Pick<Known, 'path' | 'picture'>;
-
-const MARKS_IN_ORDER = `SELECT file_path AS path, picture FROM image_metadata
-  WHERE file_path > ? AND file_path < ? ORDER BY file_path LIMIT 500`;
 
 /** A picture that its place's own record does not know. */
 const hasArrived = ({ picture, known }: Place) => picture !== undefined && picture !== known?.picture;
@@ -134,8 +121,7 @@ async function lookAround(paths: readonly string[], others: Iterable<string>): P
   await lookAtNew(paths);
   if (findMissing().length === 0) return [...places.values()];
   const rest = [...others];
-  const numbers = numbersAt(rest);
-  await lookAtNew(rest.filter((_, at) => numbers[at] !== undefined));
+  await lookAtNew(knownAmong(rest));
   // Thousands may just be coming, and whoever has opened an edited photo need not wait for them.
   for (const place of findMissing()) {
     if (!(await hasLeft(place))) continue;
@@ -164,7 +150,8 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
       const known = knownAt(path);
       const file = files.get(path);
       if (!file) return { path, known, isGone: gone.has(path) };
-      const picture = writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path)));
+      const picture =
+        writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path, file)));
       // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
       if (known?.picture === null && known.oldState === markOf(file)) known.picture = picture ?? null;
       return { ...file, known, picture };

@@ -7,7 +7,7 @@ import { pathKey } from '../../../lib/path-key';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { notePictures } from '../../metadata/embedded/picture-mark';
-import { numbersAt } from '../../metadata/metadata-index';
+import { knownAmong } from '../../metadata/metadata-index';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { findFolder } from '../../sources/scanner';
 import { getDb } from '../../storage/database';
@@ -156,7 +156,7 @@ async function followSeen(wanted: readonly string[] = [...unseen.keys()]) {
   try {
     const pictures = await followPictures(wanted, unseen.keys());
     // The others have no record yet for their marks. They are looked at again before they are registered.
-    const known = new Set(knownOf(wanted));
+    const known = new Set(knownAmong(wanted));
     forgetSeen(seen.filter(([path]) => known.has(path)));
     return pictures;
   } catch (error) {
@@ -176,11 +176,6 @@ function forgetSeen(seen: Seen): void {
   for (const [path, change] of seen) if (unseen.get(path) === change) unseen.delete(path);
 }
 
-function knownOf(paths: readonly string[]): string[] {
-  const numbers = numbersAt(paths);
-  return paths.filter((_, at) => numbers[at] !== undefined);
-}
-
 /**
  * For whoever is about to trust what is stored about these files: another program may have moved some of them a moment
  * ago. `missing` is what he has not found himself. It follows too, but is never forgotten for that: its drive may be away.
@@ -197,13 +192,11 @@ export async function followAtOnce(
   const isConcerned = (path: string) =>
     isPerhapsFolder(path) || names.has(nameKey(path)) || isInFolders(path);
   const { gone, present } = await findGone([...vanished].filter(isConcerned));
-  const known = new Set(knownOf(wanted));
+  const known = new Set(knownAmong(wanted));
   const strangers = wanted.filter((path) => !known.has(path) || unseen.has(path));
   // What has lost its name may have got another one, and is not to go to its namesake for that.
   await followSeen([...strangers, ...gone.filter((path) => names.has(nameKey(path)))]);
-  if (vanished.size > 0) {
-    await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
-  }
+  await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   await bringBack(came.values(), vanishedNow(), wanted);
 }
 

@@ -18,7 +18,7 @@ import { setDriveTables } from '../../../../tests/drive-tables';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { pathKey } from '../../../lib/path-key';
 import { spawnConsole } from '../../../lib/process-gateway';
-import { sleep } from '../../../lib/waits';
+import { sleep, within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { readMetadata } from '../../metadata/embedded/embedded-import';
 import { getEditableMetadata } from '../../metadata/metadata-index';
@@ -43,6 +43,7 @@ import { WATCHER_MIN_LIFE_MS } from './watch-gate';
 
 vi.mock('../../../lib/process-gateway', { spy: true });
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('./file-changes', { spy: true });
 const { lstat: lookAt, readdir: list } =
   await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
@@ -81,6 +82,9 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await stopWatching();
+  // What it has begun would take up what the next test does.
+  const looks = [...vi.mocked(drainFileChanges).mock.results, ...vi.mocked(forgetVanished).mock.results];
+  await within(5000, Promise.all(looks.map(({ value }) => value)));
   vi.mocked(lstat).mockReset();
   vi.mocked(readdir).mockReset();
   unplugged.clear();
@@ -303,6 +307,9 @@ test('what another program renames keeps its texts, and the next file of its old
   await readMetadata(scan);
   getDb().exec("UPDATE image_metadata SET title = 'Mine'");
   await watch(root);
+  // On a busy computer all may be quiet for a while between two steps, and then only the pictures tell.
+  const picture = getDb().prepare('SELECT picture FROM image_metadata WHERE file_path = ?').pluck();
+  await vi.waitUntil(() => picture.get(scan));
   const [first, next] = [at('Photos/Trip/castle.mp4'), at('Photos/Trip/lake.mp4')];
   renameSync(scan, first);
   await vi.waitFor(() => expect(lstat).toHaveBeenCalledWith(first));
@@ -446,11 +453,14 @@ test('what changes names while the program is closed keeps its texts once a page
   makeFile('Photos/Old/1.mp4');
   await watch(root);
   for await (const _ of (await listFolder(at('Photos/Old'))).files);
-  await vi.waitUntil(() => titleOf(moved) === texts[2] && isIndexed(files[0]!));
-  expect(files.map(titleOf)).toEqual(['', texts[0], texts[1]]);
+  const expected = [texts[2], '', texts[0], texts[1]];
+  await vi.waitFor(() => expect([moved, ...files].map(titleOf)).toEqual(expected));
 });
 
-test('what has made room while the program was closed is found in a folder that nobody has opened', async () => {
+test.each([
+  ['nobody has opened', false],
+  ['is just being registered', true],
+])('what has made room while the program was closed is found in a folder that %s', async (_, isMet) => {
   const [first, second] = ['1', '2'].map((name) => makeFile(`Photos/Old/${name}.mp4`)) as [string, string];
   makeFile('Photos/Done/9.mp4');
   await watch(root);
@@ -466,9 +476,9 @@ test('what has made room while the program was closed is found in a folder that 
   renameSync(first, moved);
   renameSync(second, first);
   await watch(root);
+  if (isMet) await readMetadata(moved);
   for await (const _ of (await listFolder(at('Photos/Old'))).files);
-  await vi.waitUntil(() => isIndexed(moved));
-  expect([moved, first].map(titleOf)).toEqual(['1.mp4', '2.mp4']);
+  await vi.waitFor(() => expect([moved, first].map(titleOf)).toEqual(['1.mp4', '2.mp4']));
 });
 
 test('a folder that came just before the program ended is registered at the next start', async () => {

@@ -6,7 +6,7 @@ import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { pollUntil, within } from '../../../lib/waits';
 import { noteMissingStates } from '../../metadata/dates/stored-date-tags';
-import { numbersAt } from '../../metadata/metadata-index';
+import { knownAmong } from '../../metadata/metadata-index';
 import {
   clearFolderIndexGate,
   clearRetracted,
@@ -18,6 +18,7 @@ import {
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
 import { followPicturesBelow } from '../records/followed-pictures';
+import { mayBeRenamed } from '../records/moved-outside';
 import { registerFiles } from './backfill';
 import {
   drainFileChanges,
@@ -97,12 +98,10 @@ const activeWatchers = new Map<string, WatchedRoot>();
 const changeTimers = new Map<string, NodeJS.Timeout>();
 let settleTimer: NodeJS.Timeout | undefined;
 let forgetTimer: NodeJS.Timeout | undefined;
-/** Told when all has been quiet for a while, and files are being registered. */
-let waiting: ((quiet: Quiet) => void)[] = [];
-
-interface Quiet {
-  registered: Promise<void>;
-}
+/** Called when all has been quiet for a while. */
+let waiting: (() => void)[] = [];
+/** Settles when the index knows what had come until then. */
+let registered = Promise.resolve();
 
 /** Returns at once; each root is watched as soon as it can be reached. */
 export function startWatching(
@@ -134,7 +133,7 @@ export async function stopWatching(): Promise<void> {
   await followLast();
   dropPendingFileChanges(() => true);
   clearFolderIndexGate();
-  tellWaiting({ registered: Promise.resolve() });
+  tellWaiting();
   log('all watchers stopped');
   await Promise.all(closing);
 }
@@ -205,10 +204,10 @@ export async function lookAgain(files: readonly string[]): Promise<void> {
   if (!session) return drainFileChanges();
   scheduleSettle();
   // The photos that lay there may have moved to folders that nobody has opened yet.
-  if (numbersAt(files).some((number) => number !== undefined)) lookThroughOnce();
-  const quiet = new Promise<Quiet>((tell) => waiting.push(tell));
-  const waited = await within(MOST_SETTLES * session.timing.settleMs, quiet);
-  if (waited.outcome === 'done') return waited.value.registered;
+  if (knownAmong(files).length > 0) lookThroughOnce();
+  const quiet = new Promise<void>((tell) => waiting.push(tell));
+  const { outcome } = await within(MOST_SETTLES * session.timing.settleMs, quiet);
+  if (outcome === 'done') return registered;
   // While the AI writes into photos nothing settles, and these may have been as they are for days.
   await followAtOnce(files);
   await registerFiles(files, (path, error) => log(`${path} is not read again: ${errorText(error)}`));
@@ -270,8 +269,8 @@ async function lookThrough(watched: WatchedRoot): Promise<void> {
   watched.isLookedThrough = true;
   for await (const { files } of scanFolderRecursive(watched.root)) {
     if (activeWatchers.get(pathKey(watched.root)) !== watched) return;
-    const numbers = numbersAt(files);
-    files.filter((_, at) => numbers[at] === undefined).forEach(queueFileAdd);
+    // A start may just be registering some, whose pictures nobody has noted yet.
+    files.filter(mayBeRenamed).forEach(queueFileAdd);
     scheduleSettle();
   }
   watched.hasMissed = false;
@@ -356,8 +355,8 @@ function scheduleSettle(): void {
   settleTimer = setTimeout(() => setImmediate(settle), session.timing.settleMs).unref();
 }
 
-function tellWaiting(quiet: Quiet): void {
-  for (const tell of waiting) tell(quiet);
+function tellWaiting(): void {
+  for (const tell of waiting) tell();
   waiting = [];
 }
 
@@ -365,8 +364,8 @@ function settle(): void {
   if (!session) return;
   // What is still being looked at may lie in a new folder, or be the end of one.
   if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();
-  const registered = drainFileChanges();
-  tellWaiting({ registered });
+  registered = drainFileChanges();
+  tellWaiting();
   void persistKnownDirsGuarded();
 
   const folders = takeNewFolders(registered);

@@ -1,8 +1,8 @@
-import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { sep } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { parseList } from '../../../../common/json';
+import type { FileState } from '../../media/replace-original';
 import { getDb, prepared, withoutWaitingForDisk } from '../../storage/database';
 import { folderBounds, storedForm, UNDER_FOLDER } from '../../storage/stored-paths';
 
@@ -10,8 +10,6 @@ import { folderBounds, storedForm, UNDER_FOLDER } from '../../storage/stored-pat
  * What files say of when they were taken, kept in the index: asking thousands of them again takes minutes. These are
  * the tags' own texts and no moments, since what a text means depends on the day and the time zone in which it is read.
  */
-
-export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
 
 /** Nothing when the file has changed since, or was never read. */
 export function storedDateTags(filePath: string, file: FileState): string[] | undefined {
@@ -53,28 +51,39 @@ export function noteFileState(filePath: string, file: FileState): boolean {
  * those below the folder that lack it, one after the other: there may be many, on a slow share.
  */
 export async function noteMissingStates(folder: string, isCalledOff: () => boolean): Promise<void> {
-  const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
-  let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
-  const nextRows = () => (isCalledOff() ? [] : prepared<StateRow>(STATES_IN_ORDER).all(last, end));
-  for (let rows = nextRows(); rows.length > 0; rows = nextRows()) {
-    last = rows.at(-1)!.path;
+  for await (const paths of filesWithout('date_tags_of', folder, isCalledOff)) {
     const found: StateRow[] = [];
-    for (const { path } of rows.filter(({ mark }) => mark === null)) {
+    for (const path of paths) {
       const file = await stat(path).catch(() => undefined);
       if (file) found.push({ path, mark: markOf(file) });
     }
     if (found.length > 0 && !isCalledOff()) noteAll(found);
+  }
+}
+
+/** Those below the folder for which the index has nothing in that column, some at a time. */
+export async function* filesWithout(
+  column: 'date_tags_of' | 'picture',
+  folder: string,
+  isCalledOff: () => boolean,
+): AsyncGenerator<string[]> {
+  const { slashForm, slashEnd, backslashForm, backslashEnd } = folderBounds(folder);
+  let [last, end] = sep === '/' ? [slashForm, slashEnd] : [backslashForm, backslashEnd];
+  const next = `SELECT file_path AS path, ${column} IS NULL AS isWithout FROM image_metadata
+    WHERE file_path > ? AND file_path < ? ORDER BY file_path LIMIT 500`;
+  while (!isCalledOff()) {
+    const rows = prepared<{ path: string; isWithout: number }>(next).all(last, end);
+    if (rows.length === 0) return;
+    last = rows.at(-1)!.path;
+    yield rows.flatMap(({ path, isWithout }) => (isWithout ? path : []));
     await nextTurn();
   }
 }
 
 interface StateRow {
   path: string;
-  mark: string | null;
+  mark: string;
 }
-
-const STATES_IN_ORDER = `SELECT file_path AS path, date_tags_of AS mark FROM image_metadata
-  WHERE file_path > ? AND file_path < ? ORDER BY file_path LIMIT 500`;
 
 function noteAll(found: readonly StateRow[]): void {
   // Somebody may have read one of them meanwhile.

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { isOnlyInCloud } from '../../../lib/entries';
+import type { FileState } from '../../media/replace-original';
 import { getDb, prepared, withoutWaitingForDisk } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
-import { type FileState, markOf } from '../dates/stored-date-tags';
+import { markOf } from '../dates/stored-date-tags';
 import { isMetadata } from './drafts/jpeg-parts';
 import { endsTooEarly, type Read, windowOver } from './metadata-blocks';
 
@@ -16,22 +17,23 @@ const PLAIN_PIXELS = /\.(tiff?|bmp)$/i;
 
 /**
  * By what a picture or clip is known again under another name, also with other texts where these stand apart from it (JPEG,
- * MP4, MOV). Nothing for an empty file, one that cannot be read, and one that lies only in a cloud. Never fails.
+ * MP4, MOV). Nothing for an empty file, one that cannot be read or lies only in a cloud, and one that is not `asSeen` any
+ * more. Never fails.
  */
-export async function readPictureMark(filePath: string): Promise<string | undefined> {
+export async function readPictureMark(filePath: string, asSeen?: FileState): Promise<string | undefined> {
   if (await isOnlyInCloud(filePath)) return undefined;
   const file = await open(filePath).catch(() => undefined);
   try {
     if (!file) return undefined;
-    const { size, mtimeMs } = await file.stat();
-    if (size === 0) return undefined;
+    const now = await file.stat();
+    if (now.size === 0 || (asSeen && markOf(asSeen) !== markOf(now))) return undefined;
     const read = windowOver(file);
-    const { start, length } = await findPicture(read, size);
+    const { start, length } = await findPicture(read, now.size);
     const isSmall = length <= READ_WHOLE;
     const hash = createHash('sha1').update(await read(start, isSmall ? length : SAMPLE));
     if (!isSmall) hash.update(await read(start + Math.floor(length / 2), SAMPLE));
     const mark = `${length} ${hash.digest('base64url')}`;
-    return PLAIN_PIXELS.test(filePath) ? `${mark} ${mtimeMs}` : mark;
+    return PLAIN_PIXELS.test(filePath) ? `${mark} ${now.mtimeMs}` : mark;
   } catch {
     return undefined;
   } finally {
@@ -46,7 +48,8 @@ export async function readPictureMark(filePath: string): Promise<string | undefi
 const written = new Map<string, { state: string; picture?: string }>();
 
 export function noteWritten(filePath: string, file: FileState, picture?: string): void {
-  notePictures([{ path: filePath, picture, ...file }]);
+  prepared('UPDATE image_metadata SET picture = ? WHERE file_path = ?').run(picture, storedForm(filePath));
+  // Many scans have one size and one date.
   if (!PLAIN_PIXELS.test(filePath)) written.set(filePath, { state: markOf(file), picture });
 }
 
@@ -59,19 +62,22 @@ export function writtenPicture(filePath: string, file: FileState): string | unde
 interface SeenFile extends Partial<FileState> {
   path: string;
   picture?: string;
+  /** What the index had there at that look. */
+  known?: { picture: string | null };
 }
 
 /**
- * For what the index knows of these files. Where it has no mark yet, another photo may have come since it has read the
- * file, whose texts it still holds.
+ * For what the index knows of these files, if it is still the same. Where it has no mark yet, another photo may have come
+ * since it has read the file, whose texts it still holds.
  */
 export function notePictures(files: readonly SeenFile[]): void {
   const note = prepared(`UPDATE image_metadata SET picture = @picture
     WHERE file_path = @path AND picture IS NOT @picture
-      AND (picture IS NOT NULL OR coalesce(date_tags_of, @state) = @state)`);
+      AND (picture = @before OR (picture IS NULL AND coalesce(date_tags_of, @state) = @state))`);
   const noteAll = getDb().transaction(() => {
-    for (const { path, picture, size = 0, mtimeMs = 0 } of files) {
-      if (picture) note.run({ path: storedForm(path), picture, state: markOf({ size, mtimeMs }) });
+    for (const { path, picture, known, size = 0, mtimeMs = 0 } of files) {
+      const [before, state] = [known?.picture, markOf({ size, mtimeMs })];
+      if (picture) note.run({ path: storedForm(path), picture, before, state });
     }
   });
   if (files.length > 0) withoutWaitingForDisk(noteAll);

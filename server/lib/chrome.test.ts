@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findChrome, launchChrome } from './chrome';
@@ -34,9 +34,16 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
   it('fetches no language model into a profile that stays', async () => {
     const profile = mkdtempSync(join(process.env.HOME!, 'profile-'));
     const state = join(profile, 'Local State');
+    const prepare = () =>
+      expect(launchChrome({ profile, executablePath: process.execPath })).rejects.toThrow();
+    // The window has settings of its own there before its browser has ever run.
+    mkdirSync(join(profile, 'Default'));
+    await prepare();
+    expect(readFileSync(state, 'utf8')).toContain('"on_device_foundational_model_user_settings":false');
+
     const damaged = '{"os_crypt":{"encrypted_key":"a2V5';
     writeFileSync(state, damaged);
-    await expect(launchChrome({ profile, executablePath: process.execPath })).rejects.toThrow();
+    await prepare();
     expect(readFileSync(state, 'utf8')).toBe(damaged);
 
     writeFileSync(state, `${damaged}"}}`);

@@ -73,7 +73,7 @@ export async function launchChrome({ profile, args = [], ...options }: ChromeOpt
 /** Never fails. The files hold much else, on Windows the key of the cookies: what cannot be read stays as it is. */
 async function leaveOut(profile: string): Promise<void> {
   // In one that Chrome has used, a file is only missing while it is replaced.
-  const missing = existsSync(join(profile, 'Default')) ? undefined : '{}';
+  const missing = existsSync(join(profile, 'Last Version')) ? undefined : '{}';
   for (const [name, group, setting] of UNWANTED) {
     const file = join(profile, name);
     const text = await readFile(file, 'utf8').catch((error) =>

@@ -376,6 +376,22 @@ const SCENES: Scene[] = [
     expected: { '1.jpg': 'bb', '2.jpg': 'cc' },
   },
   {
+    what: 'two in different folders swap their places, one is copied with its folder, and the other deleted',
+    before: async () => {
+      await take('a', 'Pier/1.jpg', 1);
+      await take('b', 'Lake/1.jpg', 2);
+      await submitAll();
+    },
+    happens: () => {
+      move('Pier/1.jpg', 'x.jpg');
+      move('Lake/1.jpg', 'Pier/1.jpg');
+      move('x.jpg', 'Lake/1.jpg');
+      copy('Lake', 'Lake again');
+      remove('Pier/1.jpg');
+    },
+    expected: { 'Lake/1.jpg': 'aa', 'Lake again/1.jpg': 'a-' },
+  },
+  {
     what: 'nobody has noted their pictures yet, and they are moved',
     before: async () => {
       await series();

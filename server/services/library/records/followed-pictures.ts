@@ -176,8 +176,10 @@ interface Move {
 
 /** Where the lost records go, and those that have to make room although their pictures came nowhere. */
 async function choosePlaces(lost: readonly KnownPlace[], arrivals: readonly Place[]) {
-  const arrived = new Map(groupBy(arrivals, ({ picture }) => picture!));
   const lostAt = new Set<Place>(lost);
+  // The last counts first: what lies in the place of another photo has moved there, and the others may be copies of it.
+  const copiesFirst = arrivals.toSorted((one, other) => Number(lostAt.has(one)) - Number(lostAt.has(other)));
+  const arrived = new Map(groupBy(copiesFirst, ({ picture }) => picture!));
   const fitting = new Map<KnownPlace, readonly Place[]>();
   for (const place of lost) {
     const alike = arrived.get(place.known.picture!);

@@ -127,6 +127,7 @@ export async function stopWatching(): Promise<void> {
   for (const timer of changeTimers.values()) clearTimeout(timer);
   changeTimers.clear();
   clearTimeout(settleTimer);
+  settleTimer = undefined;
   clearTimeout(forgetTimer);
   persistKnownDirsOnStop();
   resetRootTracking();
@@ -202,7 +203,8 @@ export async function lookAgain(files: readonly string[]): Promise<void> {
   if (files.length === 0) return;
   files.forEach(queueFileAdd);
   if (!session) return drainFileChanges();
-  scheduleSettle();
+  // Nothing is being written to them, so what waits for the quiet need not wait longer for them.
+  if (!settleTimer) scheduleSettle();
   // The photos that lay there may have moved to folders that nobody has opened yet.
   if (knownAmong(files).length > 0) lookThroughOnce();
   const quiet = new Promise<void>((tell) => waiting.push(tell));
@@ -361,6 +363,7 @@ function tellWaiting(): void {
 }
 
 function settle(): void {
+  settleTimer = undefined;
   if (!session) return;
   // What is still being looked at may lie in a new folder, or be the end of one.
   if (watchesInReach().some((watch) => watch.isBusy())) return void scheduleSettle();

@@ -36,7 +36,7 @@ import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { patchMetadata, setShotSpeed } from '../../services/metadata/metadata-edits';
 import { getEditableMetadata } from '../../services/metadata/metadata-index';
 import { holdKey, releaseKey } from '../../services/sources/index-gate';
-import { addWorkspace } from '../../services/sources/workspaces';
+import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
 import { pinnedOllamaBinaryPath, pinnedOllamaDir } from '../ollama/runtime';
 import { recognizeAndSaveOnce } from './save';
@@ -110,6 +110,7 @@ describe('saving', () => {
 
   it('leaves a photo that another program has just exported anew the texts that are known of it', async () => {
     addWorkspace(folder);
+    invalidateSourceRoots();
     const [file, keywords] = [await photo('a.jpg', SHOT), Array.from({ length: 20 }, (_, at) => `word${at}`)];
     await readMetadata(file);
     await patchMetadata([file], { title: 'Mine', description: 'Two boats wait for the tide', keywords });

@@ -1,3 +1,5 @@
+import { setDefaultResultOrder } from 'node:dns';
+import { setDefaultAutoSelectFamilyAttemptTimeout } from 'node:net';
 import { LOG_DOMAINS } from '../common/log-domains';
 import { SETTINGS_DEFAULTS, type SettingKey } from '../common/settings-defaults';
 import { stopAllWatchers } from './ai/batch/watch';
@@ -44,6 +46,11 @@ import { applyAgencyRecordingGateFromSettings } from './submission/recorder/gate
 
 /** Brings up everything that stands behind the routes, in the order in which one part needs another. */
 export async function startServices(): Promise<void> {
+  // A host's address otherwise has 250 ms to connect, which is too little by satellite. IPv4 goes first, or "localhost"
+  // takes all that time where "::1" does not answer.
+  setDefaultAutoSelectFamilyAttemptTimeout(2500);
+  setDefaultResultOrder('ipv4first');
+
   const log = getLogger('startup');
   const db = initDatabase();
   // Before the first wait, so that the probes of the prune find this pass running and use its result.

@@ -1,7 +1,10 @@
-/** An address setting may list several, separated by ";". Of two that differ only in case the first stays. */
+/**
+ * An address setting may list several, separated by ";", also as a Chinese keyboard types it. Of two that differ only in
+ * case the first stays.
+ */
 export function parseEndpoints(raw: string): string[] {
   const endpoints = new Map<string, string>();
-  for (const piece of raw.split(';')) {
+  for (const piece of raw.split(/[;；]/)) {
     const endpoint = piece.trim();
     if (endpoint && !endpoints.has(endpoint.toLowerCase())) endpoints.set(endpoint.toLowerCase(), endpoint);
   }

@@ -66,6 +66,14 @@ export function firstShootDate(texts: readonly string[]): Date | null {
   return null;
 }
 
+/**
+ * The index holds the camera's time with the zone of the computer that has read the file. Whoever shows or compares it
+ * means the camera's.
+ */
+export function withoutZone(indexed: string): string {
+  return indexed.replace(/ GMT.*/s, '');
+}
+
 /** Reads the date form of EXIF, ISO 8601 and the long form of the index. Without an offset, times are local. */
 export function coerceCandidate(raw: unknown): Date | null {
   if (raw instanceof Date) return Number.isNaN(raw.getTime()) ? null : raw;

@@ -106,7 +106,7 @@ it('keeps one private token for a runtime, which reaches the processes of the mo
   expect(ensureApiKey(asset)).toBe(token);
   expect(statSync(join(folder, 'api-key')).mode & 0o777).toBe(0o600);
   const { args, env } = resolveLlamacppSpawn(asset, token, 7);
-  expect(env).toEqual({ LLAMA_API_KEY: token });
+  expect(env).toEqual({ LLAMA_API_KEY: token, LLAMA_ARG_CACHE_RAM: '256' });
   expect(args.slice(2).join(' ')).toBe(
     '--host 127.0.0.1 --port 11436 --models-max 2 --sleep-idle-seconds 7 --jinja --no-ui',
   );

@@ -41,6 +41,11 @@ export function resolveLlamacppSpawn(asset: string, token: string, idleSeconds: 
     command: llamacppBinaryPath(asset),
     args: [...Object.entries(options).flat(), '--jinja', '--no-ui'],
     // Each model runs in a process with a port of its own, which inherits this but not the option `--api-key`.
-    env: { LLAMA_API_KEY: token },
+    env: {
+      LLAMA_API_KEY: token,
+      // Megabytes for finished prompts, by default 8192, though no other photo can use them. With none at all they would
+      // stay in the context that requests share, and leave no room for the next picture.
+      LLAMA_ARG_CACHE_RAM: '256',
+    },
   };
 }

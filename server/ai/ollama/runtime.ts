@@ -1,6 +1,7 @@
 /* Which Ollama is meant. The address and the program are both decided here, so that they cannot drift apart. */
 import { hostname, networkInterfaces } from 'node:os';
 import { join } from 'node:path';
+import { parseEndpoints } from '../../../common/ai/endpoints';
 import {
   type OllamaRuntimeSource,
   PINNED_OLLAMA_HOST,
@@ -23,8 +24,16 @@ export function getOllamaRuntimeSource(): OllamaRuntimeSource {
   return setting('ollamaRuntimeSource') === 'pinned' ? 'pinned' : 'system';
 }
 
+/** One address, or the list that the setting holds. */
 export function resolveOllamaUrl(configuredUrl: string): string {
-  return getOllamaRuntimeSource() === 'pinned' ? PINNED_OLLAMA_URL : configuredUrl;
+  if (getOllamaRuntimeSource() === 'pinned') return PINNED_OLLAMA_URL;
+  return parseEndpoints(configuredUrl).map(fullOllamaUrl).join(';');
+}
+
+/** People type "nas:11434", or add the path that other programs ask for. */
+export function fullOllamaUrl(typed: string): string {
+  const url = /^https?:\/\//i.test(typed) ? typed : `http://${typed}`;
+  return url.replace(/(?<=:11434)\/(v1|api)\/*$/, '');
 }
 
 export function resolveOllamaSpawn(): OllamaSpawnSpec {

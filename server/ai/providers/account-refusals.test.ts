@@ -55,6 +55,13 @@ test.each([
   [403, '{"error":{"message":"Flagged by moderation","metadata":{"input":"the key to"}}}', undefined],
   [403, '{"error":{"code":403,"message":"Flagged for violence. No credits were charged."}}', undefined],
   [403, '{"error":{"code":403,"message":"Insufficient credits"}}', { kind: 'key' }],
+  [403, '{"error":{"message":"Country, region, or territory not supported"}}', { kind: 'key' }],
+  [403, '{"error":{"type":"forbidden","message":"Request not allowed"}}', { kind: 'key' }],
+  [
+    400,
+    '[{"error":{"code":400,"message":"User location is not supported for the API use."}}]',
+    { kind: 'key' },
+  ],
   [403, '<html>key</html>', undefined],
   [400, '{"error":"Your key"}', undefined],
 ])('%i %s', async (status, body, expected) => {

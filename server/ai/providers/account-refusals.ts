@@ -22,15 +22,23 @@ export function accountRefusalOf(error: unknown): AccountRefusal | undefined {
   return isAboutKey || isInvalidKey(status, body) ? { kind: 'key' } : undefined;
 }
 
-/** Google and Anthropic have no status of their own for a key that serves no more. */
+/**
+ * Google and Anthropic have no status of their own for a key that serves no more, nor Google for a country that it does
+ * not serve.
+ */
 export function isInvalidKey(status: number, body: string): boolean {
-  return status === 400 && /API key (not valid|expired)|credit balance|API usage limits/i.test(wordsOf(body));
+  const signs =
+    /API key (not valid|expired)|credit balance|API usage limits|^User location is not supported for the API use\./i;
+  return status === 400 && signs.test(wordsOf(body));
 }
 
 /** Some endpoints answer 403 for one picture that they will not look at, and may name the key that asked. */
 function speaksOfAccount(body: string): boolean {
   const signs = /\bkeys?\b(?! ID\b)|api_key|authenticat|credential|credits(?! were charged)|subscription/i;
-  return signs.test(wordsOf(body));
+  // What OpenAI and Anthropic say while a VPN is off.
+  const countryRefused = /^(Country, region, or territory not supported|Request not allowed)/;
+  const words = wordsOf(body);
+  return signs.test(words) || countryRefused.test(words);
 }
 
 /** Only what the endpoint says itself: the rest may repeat the request. */

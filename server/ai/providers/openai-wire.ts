@@ -130,7 +130,7 @@ export class OutputLimitError extends AiRecognitionError {
     model: string,
     readonly sent: BodyExtras,
   ) {
-    const cap = sent.max_completion_tokens ?? sent.max_tokens;
+    const cap = sent.max_completion_tokens ?? sent.max_tokens ?? sent.num_predict;
     const size = typeof cap === 'number' ? ` (${cap} tokens)` : '';
     super(
       `${model} used its whole output allowance${size} before writing any answer. Choose a model that answers more directly.`,

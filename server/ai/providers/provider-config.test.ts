@@ -9,7 +9,7 @@ afterEach(closeDatabase);
 
 test('an Ollama step takes the first endpoint, and leaves out what is on Auto', () => {
   storeSettings({
-    ollamaUrl: ' http://A:1 ;; http://a:1; http://b ',
+    ollamaUrl: ' A:1 ;; http://a:1； http://b:11434/v1 ',
     ollamaTemperature: '0',
     ollamaContextLength: '-1',
     ollamaMaxPredict: ' ',
@@ -20,7 +20,7 @@ test('an Ollama step takes the first endpoint, and leaves out what is on Auto', 
     model: 'qwen3-vl:2b-instruct',
     options: { temperature: 0 },
   });
-  expect([resolveVisionEndpoints(), getOllamaPort()]).toEqual([['http://A:1', 'http://b'], 1]);
+  expect([resolveVisionEndpoints(), getOllamaPort()]).toEqual([['http://A:1', 'http://b:11434'], 1]);
   storeSettings({ ollamaUrl: '', ollamaRuntimeSource: 'Pinned' });
   expect([getProviderAndConfig().config.apiUrl, getOllamaPort()]).toEqual(['', 11434]);
   storeSettings({ ollamaRuntimeSource: 'pinned' });

@@ -196,6 +196,7 @@ const overloaded = { error: { code: 502, message: 'Provider returned error' } };
 const cutOff = { choices: [{ message: {}, finish_reason: 'length' }] };
 const refusal = { choices: [{ message: { content: null, refusal: 'No faces.' }, finish_reason: 'stop' }] };
 const filtered = { choices: [{ message: { content: '' }, finish_reason: 'content_filter' }] };
+const onlyThoughts = { message: { content: '', thinking: 'Hm' }, done_reason: 'length' };
 const cutThought = { choices: [{ message: { content: '<think>\nHm' }, finish_reason: 'length' }] };
 
 test.each([
@@ -213,7 +214,8 @@ test.each([
     'server-5xx',
     'OpenAI API error 502: {"error":{"code":502',
   ],
-  ['llamacpp', 200, cutOff, 'output-limit', 'allowance before'],
+  ['llamacpp', 200, cutOff, 'output-limit', 'm used its whole output allowance'],
+  ['ollama', 200, onlyThoughts, 'output-limit', 'm used its whole output allowance (512 tokens) before'],
   [
     'openai',
     400,
@@ -232,7 +234,8 @@ test.each([
   ['ollama', 500, 'read ECONNRESET', 'connection', 'Ollama API error 500'],
 ] as const)('%s answering %i %j is %s, and is not asked again', async (name, status, body, code, text) => {
   server.state.fault = () => ({ status, body });
-  expect(await failureOf(ask(name))).toEqual([code, expect.stringContaining(text)]);
+  const answer = ask(name, { options: { num_predict: 512 } });
+  expect(await failureOf(answer)).toEqual([code, expect.stringContaining(text)]);
   expect(server.requests).toHaveLength(1);
 });
 

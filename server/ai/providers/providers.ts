@@ -3,7 +3,7 @@ import type { AiMessage, AiProvider } from '../core/provider';
 import { answerText } from './answer-text';
 import { askAgainAfterCrash } from './llamacpp-crash';
 import { cannotConnect, ModelHttpError, postToModel, startBudget } from './model-request';
-import { performOpenAiChat } from './openai-wire';
+import { OutputLimitError, performOpenAiChat } from './openai-wire';
 import { askToThinkLess } from './thoughts';
 
 export const OPENAI_TEMPERATURE = 0.3;
@@ -30,7 +30,11 @@ export const ollamaProvider: AiProvider = {
     if (!ok) throw new ModelHttpError('Ollama', status, text, retryAfter);
     const answer = JSON.parse(text);
     const content: unknown = answer?.message?.content;
-    return typeof content === 'string' ? answerText(content, answer.done_reason === 'length') : '';
+    const isCutOff = answer?.done_reason === 'length';
+    const reply = typeof content === 'string' ? answerText(content, isCutOff) : '';
+    // Some models think though they are told not to.
+    if (isCutOff && !reply.trim()) throw new OutputLimitError(model, options ?? {});
+    return reply;
   },
 };
 

@@ -378,7 +378,7 @@ describe('saving', () => {
 describe('hints', () => {
   it('sends only what is meant for the model, and shapes the result in the right order', async () => {
     const hints =
-      'Keywords: Sunset, sunsets，Hong Kong\ncategory2: Nature\ntitle-prefix: Old\nprefix: Desc: Aerial\n';
+      'Keywords: Sunset, sunsets，İzmir Bay\ncategory2: Nature\ntitle-prefix: Old\nprefix: Desc: Aerial\n';
     writeFileSync(hintsFile(), `${hints}gps-enabled: false\ngps-location: Stale\ngps-keywords: stale\n`);
     storeSettings({ aiKeywordsMin: '6', aiDescriptionWords: '2' });
     model.state.reply =
@@ -387,11 +387,11 @@ describe('hints', () => {
     expect(await recognizeAndSaveOnce(file)).toMatchObject({
       title: 'Old Dog',
       description: 'Aerial The dog',
-      keywords: ['sunset', 'hong kong', 'golden', 'retriever', 'dog', 'running'],
+      keywords: ['sunset', 'izmir bay', 'golden', 'retriever', 'dog', 'running'],
       category: 'Nature',
     });
     expect(prompts()[0]).toMatch(
-      /^Hints for image:\nkeywords: Sunset, sunsets，Hong Kong\nprefix: Desc: Aerial\n\n/,
+      /^Hints for image:\nkeywords: Sunset, sunsets，İzmir Bay\nprefix: Desc: Aerial\n\n/,
     );
 
     const another = await photo('b.jpg');

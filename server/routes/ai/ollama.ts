@@ -4,6 +4,7 @@ import { type OllamaModelsAnswer, PINNED_OLLAMA_URL, type PinnedFrame } from '..
 import { getActiveBatchId, hasPendingConsent, resolvePendingConsent } from '../../ai/core/batch-state';
 import { listOllamaModels } from '../../ai/ollama/ollama-api';
 import { ensureOllamaRunning, stopOurSpawnedOllama } from '../../ai/ollama/ollama-server';
+import { fullOllamaUrl } from '../../ai/ollama/runtime';
 import { clientSignal } from '../../lib/http/client-signal';
 import { plainError } from '../../lib/http/plain-error';
 import { bodyOf } from '../../lib/http/request-body';
@@ -39,7 +40,7 @@ ollamaRoutes.get('/api/ai/ollama/status', async (ctx) => {
 ollamaRoutes.get('/api/ai/ollama/models', async (ctx) => {
   const url = textOf(ctx.query.url);
   if (!url) return plainError(ctx, 400, "Missing 'url' query parameter");
-  const list = await listOllamaModels(url);
+  const list = await listOllamaModels(fullOllamaUrl(url));
   const failure = (status?: number) =>
     status ? `Ollama returned ${status}` : `Cannot connect to Ollama at ${url}`;
   ctx.body = (

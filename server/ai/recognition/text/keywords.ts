@@ -25,7 +25,8 @@ export function splitToSingleWords(keywords: readonly string[]): string[] {
 /** Puts the user's own keywords, separated by commas, in front. They are never split. */
 export function withForcedKeywords(keywords: readonly string[], typed: string): string[] {
   const forced = parseKeywordList(typed).map((keyword) => keyword.toLowerCase());
-  return [...new Set([...forced, ...keywords])];
+  // The small form of "İ" is an "i" with another dot, which nobody types in a search.
+  return [...new Set([...forced, ...keywords].map((keyword) => keyword.replaceAll('i\u0307', 'i')))];
 }
 
 /** Puts found keywords behind those that the photo has, up to `max`. These are kept as they are. */

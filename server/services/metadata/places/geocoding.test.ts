@@ -89,6 +89,26 @@ describe('one look-up', () => {
     expect(Math.min(times[1]! - times[0]!, times[2]! - times[1]!)).toBeGreaterThan(990);
   });
 
+  it('leaves a service alone that twice has not answered', async () => {
+    hurry();
+    vi.useFakeTimers({ toFake: ['performance'] });
+    let isSilent = true;
+    service.prependListener('request', ({ socket }) => isSilent && socket.destroy());
+    const askedAfter = async (lookUps: number) => {
+      for (let at = 0; at < lookUps; at++) expect(await reverseGeocode(1, 2)).toBeNull();
+      return asked.length;
+    };
+    expect(await askedAfter(3)).toBe(2);
+    vi.advanceTimersByTime(60_000);
+    expect(await askedAfter(2)).toBe(3);
+    vi.advanceTimersByTime(60_000);
+    // An error is an answer.
+    isSilent = false;
+    expect(await askedAfter(3)).toBe(6);
+    isSilent = true;
+    expect(await askedAfter(3)).toBe(8);
+  });
+
   it('waits longer each time it is told to slow down, and gives up after three', async () => {
     answers['18'] = { status: 429 };
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
@@ -112,9 +132,23 @@ describe('a location', () => {
     [
       'joins the city of the coarse look with the street of the fine one',
       { city: 'Cusco', country: 'Peru' },
-      { road: 'Main St', city: 'cusco', country: 'Peru' },
+      { road: 'Main St', city: 'cusco', village: 'San Blas', country: 'Peru' },
       'Cusco, Peru',
       ['Cusco', 'Main St', 'Peru'],
+    ],
+    [
+      'names the village, not the town that gives its district the name',
+      { village: 'Montlebon', municipality: 'Pontarlier', country: 'France' },
+      undefined,
+      'Montlebon, France',
+      ['Montlebon'],
+    ],
+    [
+      'has the village among the keywords of a region',
+      { state: 'Franche-Comté', country: 'France' },
+      { village: 'Montlebon', municipality: 'Pontarlier', country: 'France' },
+      'Franche-Comté, France',
+      ['Franche-Comté', 'Montlebon', 'France'],
     ],
     [
       'goes past districts up to the city',
@@ -143,6 +177,13 @@ describe('a location', () => {
       { town: 'Pisac', country: 'Peru' },
       'Pisac, Peru',
       ['Pisac', 'Peru'],
+    ],
+    [
+      'reads Vietnamese',
+      { city: 'Thủ Đức', country: 'Vietnam' },
+      { road: 'Đường Võ Văn Ngân', city: 'Thủ Đức', country: 'Vietnam' },
+      'Thủ Đức, Vietnam',
+      ['Thủ Đức', 'Đường Võ Văn Ngân', 'Vietnam'],
     ],
     ['leaves out names in other scripts', { city: '東京', country: 'Japan' }, undefined, 'Japan', []],
   ])('%s', async (_case, coarse, fine, location, keywords) => {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
-import { type HttpAnswer, type HttpFailure, httpRequest } from '../../../lib/http-client';
+import { type HttpAnswer, HttpFailure, httpRequest } from '../../../lib/http-client';
 import { createFlights, createKeyedQueue } from '../../../lib/turns/one-flight';
 import { sleep, within } from '../../../lib/waits';
 import { readUserEntries } from '../../sources/scanner';
@@ -79,28 +79,42 @@ export async function reverseGeocode(lat: number, lon: number, zoom = 18): Promi
 }
 
 async function lookUp(key: string, lat: number, lon: number, zoom: number): Promise<GeoResult | null> {
-  const address = await askNominatim(lat, lon, zoom).catch(() => null);
-  if (!address) return null;
+  if (performance.now() < restsUntil) return null;
+  const address = await askNominatim(lat, lon, zoom).catch((error: Error) => error);
+  unanswered = address instanceof HttpFailure ? unanswered + 1 : 0;
+  if (unanswered >= 2) restsUntil = performance.now() + REST_MS;
+  if (!address || address instanceof Error) return null;
   const result = buildGeoResult(address);
   lookups.set(key, result);
   return result;
 }
 
 function buildGeoResult(address: Address): GeoResult {
-  const parts = ['road', 'quarter', 'suburb', 'city_district', 'city', 'state', 'country']
-    .map((part) => address[part])
-    .filter((text) => typeof text === 'string' && text !== '' && !NON_LATIN.test(text));
+  const { road, quarter, suburb, city_district, city, town, village, state, country } = address;
+  // Never two of them: each quarter of a Taiwanese city is a "village".
+  const settlement = city || town || village;
+  const parts = [road, quarter, suburb, city_district, settlement, state, country].filter(
+    (text) => typeof text === 'string' && text !== '' && !NON_LATIN.test(text),
+  );
   return { addressKeywords: [...new Set(parts as string[])], rawAddress: address };
 }
 
 export function clearGeocodeCache(): void {
   lookups.clear();
+  unanswered = 0;
+  restsUntil = 0;
 }
 
 /** By zoom and position, to about 100 m. */
 const lookups = new Map<string, GeoResult>();
 /** Photos of one place are often described side by side. */
 const openLookups = createFlights<GeoResult | null>();
+
+/** Where the service cannot be reached, no photo but the first waits for it. */
+const REST_MS = 60_000;
+let restsUntil = 0;
+/** Look-ups in a row that got no answer, not even an error. */
+let unanswered = 0;
 
 const ATTEMPTS = 3;
 
@@ -153,16 +167,16 @@ function decimalText(degrees: number): string {
   return String(Math.abs(degrees) < 1e-6 ? 0 : degrees);
 }
 
-/** Keywords and places are for agencies that take Latin letters. */
-const NON_LATIN = /[\u0250-\uffff]/;
-const PRINTABLE_LATIN = /^[ -\u024f]+$/;
+/** Keywords and places are for agencies that take Latin letters. Most Vietnamese ones begin at U+1E00. */
+const NON_LATIN = /[\u0250-\u1dff\u1f00-\uffff]/;
+const PRINTABLE_LATIN = /^[ -\u024f\u1e00-\u1eff]+$/;
 
 /**
  * Dense cities answer with one of their districts, and some cities stand only as state or province, so the
  * search goes upwards past the districts.
  */
 function pickCity(address: Address): string {
-  const candidates = ['city', 'town', 'municipality', 'county', 'state', 'province']
+  const candidates = ['city', 'town', 'village', 'municipality', 'county', 'state', 'province']
     .map((part) => address[part])
     .filter((text) => typeof text === 'string' && PRINTABLE_LATIN.test(text)) as string[];
   return candidates.find((name) => !/\bdistrict$/i.test(name.trim())) ?? candidates[0] ?? '';

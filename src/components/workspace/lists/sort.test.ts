@@ -37,6 +37,8 @@ it.each<[SortField, ListedFile[]]>([
     'capture_date',
     [
       file('taken before', { captureDate: new Date(2020, 1, 1).toString() }),
+      file('read at home', { captureDate: 'Thu Jun 02 2022 06:00:00 GMT+0200 (CEST)' }),
+      file('read in Tokyo', { captureDate: 'Thu Jun 02 2022 06:30:00 GMT+0900 (JST)' }),
       file('never told'),
       file('unreadable', { captureDate: 'a sunny day', createdTime: Date.UTC(2024, 5, 1) }),
       file('taken after', { captureDate: new Date(2025, 1, 1).toString() }),

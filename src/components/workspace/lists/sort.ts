@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { MediaType, ProcessingState } from '../../../../common/library/records';
+import { withoutZone } from '../../../../common/library/shoot-date';
 import { agencySortRank, msStatusSortRank } from '../../../lib/agencies/statuses/file-status';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
@@ -74,7 +75,7 @@ export const isMovedByEdits = (field: SortField) => SORT_ORDERS[field].isEdited;
 export const needsDetails = (field: SortField) => SORT_ORDERS[field].needsDetails;
 
 function captureTime({ captureDate, createdTime }: ListedFile): number {
-  return (captureDate && Date.parse(captureDate)) || createdTime;
+  return (captureDate && Date.parse(withoutZone(captureDate))) || createdTime;
 }
 
 const PROCESSING_ORDER: readonly unknown[] = [

@@ -17,9 +17,14 @@ export function withPlainSigns(text: string): string {
   return text.replace(/[‘’]/g, "'").replace(/[\u2010\u2011]/g, '-');
 }
 
+/** "İ" becomes a plain "i". By itself it would be one with another dot, which nobody types. */
+export function smallLetters(text: string): string {
+  return text.toLowerCase().replaceAll('i\u0307', 'i');
+}
+
 /** The same for all ways to write a text, in whatever case. */
 export function comparable(text: string): string {
-  return withPlainSigns(text).normalize().toLowerCase();
+  return smallLetters(withPlainSigns(text).normalize());
 }
 
 /** Macs write an accent as a character of its own, other systems and keyboards write it with its letter as one. */

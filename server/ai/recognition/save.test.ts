@@ -469,6 +469,19 @@ describe('vision, then extract', () => {
     expect(prompts()).toHaveLength(5);
   });
 
+  it('asks Ollama again whose thoughts have left no room for the JSON', async () => {
+    storeSettings({ simplePrompt: 'false', aiExtractRetries: '1', aiFillRetries: '0' });
+    let thoughts = 1;
+    model.state.reply = ({ body }) => (body.messages[0].images ? 'There are boats on the sea.' : EXTRACTED);
+    model.state.fault = ({ body }) =>
+      body.messages?.[0].images || thoughts-- <= 0
+        ? undefined
+        : { status: 200, body: { message: { content: '' }, done_reason: 'length' } };
+    expect((await recognizeAndSaveOnce(await photo())).title).toBe('Harbour');
+    thoughts = 2;
+    await expect(recognizeAndSaveOnce(await photo())).rejects.toThrow('used its whole output allowance');
+  });
+
   it('takes a long description that begins with what the model cannot tell', async () => {
     storeSettings({ simplePrompt: 'false', aiFillRetries: '0' });
     replyInTurn(`I can't identify the people. ${'They rest at the calm sea. '.repeat(20)}`, EXTRACTED);

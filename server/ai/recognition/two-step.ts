@@ -1,6 +1,7 @@
 /* The model describes the picture at length, and a second request turns that description into JSON. */
 import { within } from '../../lib/waits';
 import { ensureLlamacppReady } from '../llamacpp/readiness';
+import { OutputLimitError } from '../providers/openai-wire';
 import { type ConfiguredStep, getProviderAndConfig } from '../providers/provider-config';
 import { startOllamaIfPinned } from '../providers/vision-ollama';
 import {
@@ -75,6 +76,9 @@ async function extract(
   const started = Date.now();
   for (let attempt = 1; attempt <= attempts; attempt++) {
     const reply = await ask(extractor, messages, signal).catch((error: unknown) => {
+      // It may think less the next time, and costs nothing.
+      const mayDoBetter = extractor.provider.name === 'ollama' && error instanceof OutputLimitError;
+      if (mayDoBetter && attempt < attempts) return '';
       throw stepFailure(inquiry, error, `EXTRACT FAILED (attempt ${attempt})`, 'Extract step failed');
     });
     const parsed = tryToParse(reply);

@@ -1,4 +1,10 @@
-import { SAME_SIGNS, type SearchField, spellingsOf, withPlainSigns } from '../../../common/library/search';
+import {
+  SAME_SIGNS,
+  type SearchField,
+  smallLetters,
+  spellingsOf,
+  withPlainSigns,
+} from '../../../common/library/search';
 import { prepared } from '../storage/database';
 import { allOf, anyOf, type Condition } from './conditions';
 
@@ -117,7 +123,8 @@ function formsOf(char: string, caseSensitive: boolean): string[] {
   const signs = SAME_SIGNS.find((same) => same.includes(char));
   if (signs) return [...signs];
   if (caseSensitive) return [char];
-  const cases = new Set([char, char.toLowerCase(), char.toUpperCase()]);
+  const small = smallLetters(char);
+  const cases = new Set([char, small, small.toUpperCase()]);
   return [...cases].filter((other) => [...other].length === 1);
 }
 

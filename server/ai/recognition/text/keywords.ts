@@ -1,4 +1,5 @@
 import { parseKeywordList } from '../../../../common/library/metadata-text';
+import { smallLetters } from '../../../../common/library/search';
 
 /* The clean-up of what a model gave. */
 
@@ -24,9 +25,7 @@ export function splitToSingleWords(keywords: readonly string[]): string[] {
 
 /** Puts the user's own keywords, separated by commas, in front. They are never split. */
 export function withForcedKeywords(keywords: readonly string[], typed: string): string[] {
-  const forced = parseKeywordList(typed).map((keyword) => keyword.toLowerCase());
-  // The small form of "İ" is an "i" with another dot, which nobody types in a search.
-  return [...new Set([...forced, ...keywords].map((keyword) => keyword.replaceAll('i\u0307', 'i')))];
+  return [...new Set([...parseKeywordList(typed), ...keywords].map(smallLetters))];
 }
 
 /** Puts found keywords behind those that the photo has, up to `max`. These are kept as they are. */

@@ -84,10 +84,11 @@ it.each<[string, (keyof GridSearchScope)[], string[]]>([
   ['   ', [], ['lake.jpg', 'dawn.jpg', 'boat.jpg', 'pending.jpg']],
   ['lake', [], []],
   ["fisherman's close-up, Zürich", ['description'], ['boat.jpg']],
+  ['İzmir', ['keywords'], ['dawn.jpg']],
 ])('searches for "%s" in %j', (query, fields, expected) => {
   const folder = [
     file('lake.jpg', { title: '', description: '', keywords: [] }),
-    file('dawn.jpg', { title: 'Dawn', description: '', keywords: ['Blue Lake', 'sunrise'] }),
+    file('dawn.jpg', { title: 'Dawn', description: '', keywords: ['Blue Lake', 'sunrise', 'izmir'] }),
     // As Macs write an accent, and language models the other signs.
     file('boat.jpg', {
       title: 'On a lake',

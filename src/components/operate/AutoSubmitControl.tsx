@@ -29,7 +29,7 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
   const folder = useScreen('selectedFolder');
   const { config, setConfig } = useAutoSubmitConfig();
   const { running, countdown, isSubmitting } = useAutoSubmitStatus(folder, agency);
-  const { count, selectedCount, isBlocked } = useAgencyOffer(agency);
+  const { count, selectedCount, isBlocked, hasRejected } = useAgencyOffer(agency);
   const isLocked = useSubmitLocks()[agency];
   const entry = folder ? findAutoSubmitEntry(config, folder, agency) : null;
   const mark = entry?.enabled ? entry : null;
@@ -60,15 +60,18 @@ export function AutoSubmitControl({ agency }: { agency: TrackedAgency }): ReactE
           {isSubmitting ? t('auto.submitting') : t('auto.autoCountdown', { agency: name, time: countdown })}
         </GuardedButton>
       ) : (
-        <GuardedButton
-          variant="primary"
-          className={look}
-          busy={isLocked}
-          disabled={isBlocked || count === 0}
-          onClick={() => void requestAgencySubmit(agency, t(AGENCY_LABEL_KEYS[agency]))}
-        >
-          ↑ {label()}
-        </GuardedButton>
+        // A grey button hears no pointer.
+        <span className="flex flex-1" title={hasRejected ? t('submit.rejected') : undefined}>
+          <GuardedButton
+            variant="primary"
+            className={look}
+            busy={isLocked}
+            disabled={isBlocked || count === 0}
+            onClick={() => void requestAgencySubmit(agency, t(AGENCY_LABEL_KEYS[agency]))}
+          >
+            ↑ {label()}
+          </GuardedButton>
+        </span>
       )}
       {folder && mark && (
         <IntervalMenu

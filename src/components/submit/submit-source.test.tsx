@@ -11,3 +11,18 @@ it.each([
   screen.set({ leftTab: 'search', shownFiles });
   expect(inPage().render(() => useAgencyOffer('getty')).result.current).toMatchObject(expected);
 });
+
+const rejected = fileAt('/p/rejected.jpg', { adobeStatus: 3, adobeApproval: 'rejected' });
+const onSale = fileAt('/p/sale.jpg', { adobeStatus: 3, adobeApproval: 'approved' });
+const unsent = fileAt('/p/unsent.jpg');
+
+it.each([
+  ['nothing else is chosen', [rejected, unsent], [rejected.path]],
+  ['nothing in view is left to send', [rejected, onSale], []],
+])('a rejected file is spoken of where %s', (_case, shownFiles, chosen) => {
+  const isSpokenOf = () => inPage().render(() => useAgencyOffer('adobe')).result.current.hasRejected;
+  screen.set({ leftTab: 'workspaces', shownFiles, selection: new Set(chosen) });
+  expect(isSpokenOf()).toBe(true);
+  screen.set({ shownFiles: [rejected, unsent], selection: new Set() });
+  expect(isSpokenOf()).toBe(false);
+});

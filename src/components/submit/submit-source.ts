@@ -1,8 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
+import { isSubmittedTo } from '../../../common/agencies/statuses';
 import type { EnrichedFile } from '../../../common/library/records';
 import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
+import { verdictAt } from '../../lib/agencies/statuses/file-status';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { fetchFolderFlagsBatch, readFolderFlagsCache } from '../../lib/folders/folder-flags';
 import { useScreen } from '../workspace/state/screen-state';
@@ -38,13 +40,23 @@ export interface AgencyOffer {
   selectedCount: number;
   /** The agency takes no AI-generated work, and that is what is in view. */
   isBlocked: boolean;
+  /** Nothing is left to send, and a rejected file would be, were it not for its mark. */
+  hasRejected: boolean;
 }
 
 export function useAgencyOffer(agency: TrackedAgency, unselected?: readonly EnrichedFile[]): AgencyOffer {
   const { files, selectedCount, isSearch, isAiFolder } = useSubmitSource(unselected);
   return useMemo(() => {
     const isBlocked = isSearch ? allAiBlocked(files, agency) : isAiFolder && refusesAiWork(agency);
-    return { count: sendableFilesFor(files, agency).length, selectedCount, isBlocked };
+    const count = sendableFilesFor(files, agency).length;
+    const isRejected = (file: EnrichedFile) =>
+      isSubmittedTo(file, agency) && verdictAt(file, agency) === 'rejected';
+    return {
+      count,
+      selectedCount,
+      isBlocked,
+      hasRejected: !isBlocked && count === 0 && files.some(isRejected),
+    };
   }, [agency, files, selectedCount, isSearch, isAiFolder]);
 }
 

@@ -53,6 +53,8 @@ export function summaryFor(
 ): PipelineSummary | null {
   if (!summary || !pipelineOptions.dryRun) return summary;
   const { totalFiles, uploaded, failed, limited, skipped } = summary;
+  // What its page has not got ready waits there without texts.
+  if (type === 'adobe' && failed > 0) return summary;
   // Getty may get a file ready or not. At Shutterstock a CSV that has not arrived counts as failed, too.
   const submitted = type === 'getty' ? Math.min(uploaded, totalFiles - failed - limited - skipped) : uploaded;
   return { ...summary, submitted };

@@ -185,7 +185,7 @@ function CountryField({
       </div>
       <Input
         id={id}
-        placeholder={placeholder ?? (defaultCountry || t('metadata.select'))}
+        placeholder={placeholder ?? (defaultCountry || t('settings:general.defaultCountry.placeholder'))}
         className={cn(!placeholder && typing.value.trim() === '' && 'field-missing')}
         disabled={disabled}
         {...typing}

@@ -25,21 +25,24 @@ export function AgencyCardActions({
 }): ReactElement {
   const { t } = useTranslation('operate');
   const isLocked = useSubmitLocks()[agency];
-  const { count, selectedCount } = offer;
+  const { count, selectedCount, hasRejected } = offer;
   return (
     <div className="flex flex-none items-center gap-1">
-      <GuardedButton
-        variant="primary"
-        size="sm"
-        className={START_BUTTON}
-        busy={isLocked}
-        disabled={count === 0}
-        onClick={() => void requestAgencySubmit(agency, AGENCY_SHORT_NAMES[agency])}
-      >
-        {t('status.submitCount', {
-          replace: { count: selectedCount > 0 ? `${count}/${selectedCount}` : count },
-        })}
-      </GuardedButton>
+      {/* A grey button hears no pointer. */}
+      <span className="flex" title={hasRejected ? t('submit.rejected') : undefined}>
+        <GuardedButton
+          variant="primary"
+          size="sm"
+          className={START_BUTTON}
+          busy={isLocked}
+          disabled={count === 0}
+          onClick={() => void requestAgencySubmit(agency, AGENCY_SHORT_NAMES[agency])}
+        >
+          {t('status.submitCount', {
+            replace: { count: selectedCount > 0 ? `${count}/${selectedCount}` : count },
+          })}
+        </GuardedButton>
+      </span>
       <ScheduleIconButton agency={agency} />
       <IconButton
         label={t('history.open')}

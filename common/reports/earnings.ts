@@ -82,8 +82,9 @@ interface RunningMonthFigures {
 export function runningMonthOfBalance({ balance, lifetime, closed, listed }: RunningMonthFigures): number {
   const left = lifetime ? Math.round((lifetime - closed) * 100) / 100 : Infinity;
   if (left > balance) return listed ?? balance;
-  // An agency's months may add up to a little more than its total; that takes nothing from the month's own figure.
-  return Math.max(left, Math.min(balance, listed ?? 0));
+  // An agency's months may add up to a little more than its total, and the balance may be older than the month's last
+  // sales. Neither takes anything from the month's own figure.
+  return Math.max(left, listed ?? 0);
 }
 
 export const monthOf = (period: string) => period.slice(0, 7);

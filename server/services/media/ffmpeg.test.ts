@@ -3,8 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { openMemoryDatabase } from '../../../tests/memory-database';
+import { closeDatabase } from '../storage/database';
 import { checkFfmpegAvailable, FFMPEG_BIN, ffmpegSlotCount, spawnPromise } from './ffmpeg';
 import { extractFrame, extractKeyframes } from './keyframes';
+import { generateVideoThumbnail } from './thumbnails';
 import { hasAudioTrack, parseFraction, probeVideoInfo } from './video-probe';
 
 let folder: string;
@@ -16,6 +19,7 @@ beforeAll(async () => {
   clip = join(folder, 'clip.mp4');
   broken = join(folder, 'broken.mp4');
   writeFileSync(broken, 'no video');
+  openMemoryDatabase();
   // Turns evenly from black to white, so that the brightness of a frame tells its time.
   await spawnPromise(FFMPEG_BIN, [
     ...[
@@ -37,7 +41,10 @@ beforeAll(async () => {
     clip,
   ]);
 });
-afterAll(() => rmSync(folder, { recursive: true }));
+afterAll(() => {
+  closeDatabase();
+  rmSync(folder, { recursive: true });
+});
 
 it('finds programs that run', async () => {
   expect(await checkFfmpegAvailable()).toBe(true);
@@ -60,6 +67,11 @@ it('tells why a program failed, not how it was built or what it found in the fil
     `stderr: ${nowhere}: No such file or directory`,
   );
   await expect(spawnPromise(join(folder, 'none'), [])).rejects.toThrow(/none spawn error: .*ENOENT/);
+});
+
+it.runIf(process.platform === 'linux')('fails where the end of a video finds no room', async () => {
+  const copying = spawnPromise(FFMPEG_BIN, ['-y', '-i', clip, '-c', 'copy', '-f', 'h264', '/dev/full']);
+  await expect(copying).rejects.toThrow('No space left on device');
 });
 
 it.each([
@@ -143,6 +155,23 @@ describe('frames', () => {
       brightness(await sharp(output).extract({ left, top: 0, width: 16, height: 36 }).toBuffer());
     expect(await brightnessAt(0)).toBeGreaterThan(240);
     expect(await brightnessAt(48)).toBeLessThan(150);
+  });
+
+  it.each([
+    ['arib-std-b67', 0.75],
+    ['smpte2084', 0.58],
+  ])('show white as white of a clip in HDR (%s)', async (curve, white) => {
+    const paper = join(folder, `${curve}.mp4`);
+    await spawnPromise(FFMPEG_BIN, [
+      ...['-f', 'lavfi', '-i', 'color=white:size=64x36:duration=1'],
+      ...['-vf', `geq=lum=${16 + 219 * white}:cb=128:cr=128`, '-color_trc', curve, paper],
+    ]);
+    const [frame] = await extractKeyframes(paper, 1, 64);
+    const stills = [frame!, await generateVideoThumbnail(paper), await generateVideoThumbnail(paper, 512)];
+    for (const still of stills) {
+      expect(await brightness(still)).toBeGreaterThan(215);
+      rmSync(still);
+    }
   });
 
   it('that cannot be taken are a failure, or left out of several', async () => {

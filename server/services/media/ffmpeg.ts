@@ -88,7 +88,8 @@ async function run(program: string, args: readonly string[], timeout: number): P
     timeout,
   });
   if (failure !== undefined) throw new Error(`${program} spawn error: ${failure}`);
-  if (code !== 0) {
+  // On a full disk FFmpeg may leave a video without its end, and call that a success.
+  if (code !== 0 || stderr.includes('Error writing trailer')) {
     const message = `${program} exited with code ${code}\nstderr: ${stderr.slice(0, SHOWN_ERROR_LENGTH)}`;
     // It was killed, as on a share that takes long to wake.
     throw code === null ? new RunLostError(message) : new Error(message);

@@ -3,7 +3,7 @@ import { chunkedInQuery, getDb, prepared } from '../storage/database';
 import type { VideoInfo } from './video-probe';
 
 /** The facts of a video as they were probed with its thumbnail. */
-interface StoredVideoInfo extends Omit<VideoInfo, 'creationTime'> {
+interface StoredVideoInfo extends Omit<VideoInfo, 'creationTime' | 'transfer'> {
   /** That of the file when it was probed. What has another one has changed, or is another clip. */
   modifiedTime: number;
 }

@@ -14,6 +14,8 @@ export interface VideoInfo {
   bitrate?: number;
   /** As the container spells it. */
   creationTime?: string;
+  /** The curve of its brightness, as ffprobe names it. */
+  transfer?: string;
 }
 
 interface ProbeAnswer {
@@ -23,6 +25,7 @@ interface ProbeAnswer {
     codec_name?: string;
     r_frame_rate?: string;
     bit_rate?: string;
+    color_transfer?: string;
   }[];
   format?: { duration?: string; bit_rate?: string; tags?: { creation_time?: string } };
 }
@@ -36,7 +39,7 @@ export function probeVideoInfo(videoPath: string): Promise<VideoInfo> {
 export async function readVideoInfo(videoPath: string): Promise<VideoInfo> {
   try {
     const answer = await spawnPromise(FFPROBE_BIN, [
-      ...['-show_entries', 'stream=width,height,codec_name,r_frame_rate,bit_rate'],
+      ...['-show_entries', 'stream=width,height,codec_name,r_frame_rate,bit_rate,color_transfer'],
       ...['-show_entries', 'format=duration,bit_rate'],
       ...['-show_entries', 'format_tags=creation_time'],
       ...['-of', 'json', ...videoInput(videoPath)],
@@ -100,6 +103,7 @@ function factsIn({ streams = [], format = {} }: ProbeAnswer): VideoInfo {
     fps: parseFraction(video?.r_frame_rate),
     bitrate: wholeNumber(video?.bit_rate) ?? wholeNumber(format.bit_rate),
     creationTime: format.tags?.creation_time,
+    transfer: video?.color_transfer,
   };
   return Object.fromEntries(Object.entries(info).filter(([, value]) => value !== undefined));
 }

@@ -150,12 +150,10 @@ function monthlyEarnings(
 }
 
 function runningMonth({ history, live }: EarningsPayload, agency: ReportAgency): number {
-  const snapshot = live[agency];
-  if (!snapshot) return 0;
   const stored = earnedIn(history, agency, currentMonthKey());
   return runningMonthOfBalance({
-    balance: snapshot.availableEarnings ?? 0,
-    lifetime: snapshot.totalEarnings,
+    balance: live[agency]?.availableEarnings ?? 0,
+    lifetime: live[agency]?.totalEarnings,
     closed: earnedIn(history, agency, '') - stored,
     // A month without a sale may have no row. That says nothing only where no month at all was read.
     listed: history.some((row) => row.agency === agency) ? stored : undefined,

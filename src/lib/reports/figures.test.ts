@@ -82,6 +82,7 @@ test('the unpaid balance stands for the running month, in every view', () => {
   ]);
   expect(earningsCards(earningsOf([]))[1]?.cells[2]).toMatchObject({ amount: 0, label: 'pending' });
   expect(thisYearByAgency(earnings, 'adobe').amount).toBe(180);
+  expect(thisYearByAgency({ ...earnings, live: {} }, 'adobe').amount).toBe(170);
   expect(last12MonthsEarnings(earnings, 'all').map(({ amount }) => amount)).toEqual([
     100, 0, 0, 0, 0, 0, 0, 0, 0, 5, 50, 30,
   ]);
@@ -117,6 +118,7 @@ test.each([
   ['a carried-over balance, with earlier years missing', 15, 116, 5000],
   ['the same in a month without a sale', 0, 101, 5000],
   ['a balance that was paid out in this month', 80, 10, 181],
+  ['a balance from before its last sales', 80, 60, 161],
 ])('the running month is its own figure beside %s', (_, december, availableEarnings, totalEarnings) => {
   const rows: [string, string, number][] = [['adobe', '2026-11', 101]];
   if (december > 0) rows.push(['adobe', '2026-12', december]);

@@ -11,6 +11,7 @@ import {
   realPlace,
   replaceOriginalFile,
 } from '../replace-original';
+import { addTexts, readTexts } from './embedded-texts';
 import { endAfter } from './end-after';
 import { assertSameTrack, readTrack, type Track } from './track';
 
@@ -82,6 +83,7 @@ export async function writeStagedVideo(
   const original = await stat(videoPath);
   if (replaceOriginal) await assertWritable(place, original);
   const track = await readTrack(videoPath);
+  const texts = await readTexts(videoPath);
   if (!replaceOriginal) {
     library.markFolderKnown(folder);
     await mkdir(folder, { recursive: true });
@@ -91,6 +93,7 @@ export async function writeStagedVideo(
     await writeFile(output, '');
     const dateArgs = shootDate ? ['-metadata', `creation_time=${shootDate.toISOString()}`] : [];
     const duration = await write(output, dateArgs, track);
+    if (isMp4(output)) await addTexts(output, texts);
     let result = await readTrack(output);
     if (isMp4(output) && track.hasHiddenFrames && result.frames !== track.frames) {
       await endAfter(output, result, track.frames);

@@ -25,6 +25,7 @@ import { removeOpenDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
 import { getProcessingStateForFiles } from '../../status-controller/queue/processing-state';
 import { closeDatabase, getDb } from '../../storage/database';
+import { getExifTool, shutdownExifTool } from '../exiftool-client';
 import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from '../ffmpeg';
 import { extractFrame } from '../keyframes';
 import { batchGetVideoInfo } from '../stored-video-info';
@@ -131,8 +132,9 @@ afterEach(() => {
   vi.clearAllMocks();
   rmSync(folder, { recursive: true });
 });
-afterAll(() => {
+afterAll(async () => {
   closeDatabase();
+  await shutdownExifTool();
   rmSync(samples, { recursive: true });
 });
 
@@ -157,6 +159,16 @@ function trim(name: string, encoding: string[], ...parts: [length: number, frame
   }
   writeFileSync(video, film);
   return video;
+}
+
+/** Puts a box at the end of `udta`, which FFmpeg writes last. */
+function addToUdta(video: string, box: Buffer): void {
+  const film = Buffer.concat([readFileSync(video), box]);
+  for (const name of ['moov', 'udta']) {
+    const head = film.lastIndexOf(name) - 4;
+    film.writeUInt32BE(film.length - head, head);
+  }
+  writeFileSync(video, film);
 }
 
 const BUSY = Object.assign(new Error('busy'), { code: 'EBUSY' });
@@ -459,6 +471,25 @@ describe.each([
     const answer = await spawnPromise(FFPROBE_BIN, ['-show_entries', 'format_tags', '-of', 'json', video]);
     expect(JSON.parse(answer).format.tags).toMatchObject(tags);
     if (process.platform !== 'win32') expect(statSync(video).mode & 0o777).toBe(0o600);
+  });
+
+  it.each(['MP4', 'MOV'])('leaves an %s the texts that other programs have put into it', async (type) => {
+    const video = join(folder, `described.${type}`);
+    ffmpeg('-i', join(samples, 'phone.mp4'), '-c', 'copy', video);
+    const nature = Buffer.from('Nature\0', 'utf16le');
+    // A category from the Windows Explorer. Its size has 64 bits.
+    const category = Buffer.concat([
+      Buffer.from('\0\0\0\x01Xtra\0\0\0\0\0\0\0\x3b', 'latin1'),
+      Buffer.from('\0\0\0\x2b\0\0\0\x0bWM/Category\0\0\0\x01\0\0\0\x14\0\x08', 'latin1'),
+      nature,
+    ]);
+    addToUdta(video, category);
+    const texts = { Title: 'Hills at dawn', Subject: ['hills', 'dawn'], Rating: 4 };
+    await getExifTool().write(video, texts, ['-overwrite_original']);
+    await change(video);
+    const found = await getExifTool().read(video, { readArgs: ['-validate'] });
+    expect(found).toMatchObject({ ...texts, Category: 'Nature', Validate: 'OK' });
+    expect(framesOf(video).pictures).toHaveLength(30);
   });
 });
 

@@ -20,11 +20,17 @@ Promise.all([languageReady, folderRead]).then(() =>
   createRoot(document.getElementById('root')!).render(<App queryClient={queryClient} />),
 );
 
-// In Safari the Enter that ends a Chinese or Japanese word looks like any other, but for its number.
 window.addEventListener(
   'keydown',
   (event) => {
-    if (event.key === 'Enter' && event.keyCode === 229) event.stopPropagation();
+    if (event.key !== 'Enter') return;
+    // In Safari the one that ends a Chinese or Japanese word looks like any other, but for its number.
+    if (event.keyCode === 229) event.stopPropagation();
+    // Held a little too long, it would also answer the question that it has brought up.
+    else if (event.repeat && !(event.target instanceof HTMLTextAreaElement)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
   },
   true,
 );

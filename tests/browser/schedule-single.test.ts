@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { expect, it, vi } from 'vitest';
 import { patchMetadata } from '../../server/services/metadata/metadata-edits';
 import { getEditableMetadata } from '../../server/services/metadata/metadata-index';
@@ -15,6 +16,12 @@ vi.mock('../../server/lib/waits', async (original) => {
 
 runPage();
 
+/** Once the dialog no longer takes it for a part of the one that opened it. */
+async function doubleClick(name: string): Promise<void> {
+  await setTimeout(600);
+  await element('button', name).click({ count: 2 });
+}
+
 it('overwrites and clears a single time, submits at once, and retries a failure with the AI', async () => {
   const { adobe, signIn } = await withStandIns('adobe', 'model');
   await signIn();
@@ -29,13 +36,14 @@ it('overwrites and clears a single time, submits at once, and retries a failure 
   await closed();
   await pressSchedule();
   await element('textbox', 'Minute').fill('30');
-  await confirm();
+  await doubleClick('Schedule');
   await element('button', 'Overwrite').wait();
   await press('Overwrite');
   await allAt('09:30');
   await closed();
   await pressSchedule();
-  await press('Clear existing schedules');
+  await doubleClick('Clear existing schedules');
+  expect(await page.$$('.dialog .btn-destructive:enabled')).toHaveLength(1);
   await press('Clear schedules');
   await shows(rows, []);
   // As long as the page does not know, it would ask whether to overwrite them.

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { TaskType } from '../../../common/jobs/jobs';
 import { stopTask } from '../../processing/tasks/stopping';
 import { Button, type ButtonProps } from '../ui/button';
+import { dropRestOfDoubleClick } from '../ui/dialog';
 
 const GUARD_MS = 2000;
 
@@ -24,6 +25,8 @@ export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): Reac
       {...rest}
       disabled={disabled || isResting}
       onClick={(event) => {
+        // Its row may go with the click, and the next one come up in its place.
+        dropRestOfDoubleClick();
         setResting(true);
         // A locked button loses the focus, and the keyboard would begin at the top of the window again.
         event.currentTarget.closest<HTMLElement>('[role="tabpanel"]')?.focus({ preventScroll: true });

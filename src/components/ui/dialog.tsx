@@ -190,6 +190,14 @@ export function dropRestOfDoubleClick(): void {
   setTimeout(() => rest.abort(), DOUBLE_CLICK_MS);
 }
 
+/** For a button that goes with its click, or moves. The rest of a double click would press what lies there then. */
+export function oneClick(press: () => void): () => void {
+  return () => {
+    dropRestOfDoubleClick();
+    press();
+  };
+}
+
 /** An entry of a menu goes with its menu. What stays is the button that opened it, or what was at hand before. */
 function openerOf(element: Element | null): Element | null {
   const menu = element?.closest('[role="menu"]');

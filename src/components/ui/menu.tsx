@@ -2,6 +2,7 @@ import { Check, ChevronRight } from 'lucide-react';
 import { ContextMenu as RadixContextMenu, DropdownMenu as RadixDropdownMenu } from 'radix-ui';
 import { createContext, type PointerEvent, type ReactElement, type ReactNode, use, useRef } from 'react';
 import { cn } from './cn';
+import { dropRestOfDoubleClick } from './dialog';
 import { keepToItself } from './keys';
 import { PageAtRest } from './page-at-rest';
 
@@ -134,7 +135,11 @@ export function MenuItem({
       className={cn('menu-item', danger && 'menu-item-danger')}
       title={title}
       disabled={disabled}
-      onSelect={onSelect}
+      onSelect={(event) => {
+        onSelect(event);
+        // What lies behind the menu is not meant. An entry that leaves it open may be followed by its neighbour.
+        if (!event.defaultPrevented) dropRestOfDoubleClick();
+      }}
     >
       {icon}
       {children}
@@ -171,7 +176,12 @@ export function MenuRadioItem({
 }): ReactElement {
   const Menu = useMenu();
   return (
-    <Menu.RadioItem className="menu-item menu-item-choice" value={value} title={title}>
+    <Menu.RadioItem
+      className="menu-item menu-item-choice"
+      value={value}
+      title={title}
+      onSelect={dropRestOfDoubleClick}
+    >
       <Menu.ItemIndicator className="menu-item-mark">
         <Check />
       </Menu.ItemIndicator>

@@ -7,6 +7,7 @@ import { usePersistedChoice } from '../../../lib/shell/page-storage';
 import { addKeywords } from '../../../processing/edits/keywords';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
+import { oneClick } from '../../ui/dialog';
 import { Input } from '../../ui/field';
 import { AutoGrowTextArea } from './AutoGrowTextArea';
 
@@ -173,7 +174,7 @@ function KeywordLabels({
                 type="button"
                 aria-label={t('metadata.removeKeyword', { keyword })}
                 disabled={disabled}
-                onClick={() => removeAt(position)}
+                onClick={oneClick(() => removeAt(position))}
               >
                 <X size={12} aria-hidden />
               </button>

@@ -104,7 +104,11 @@ export function ReleasePicker(props: ReleasePickerProps): ReactElement {
                 aria-label={label}
                 // As wide as its text: else the chip that a press elsewhere makes of it would move what is pressed.
                 size={1}
-                className="max-w-[calc(100%-1.625rem)] min-w-0 flex-auto bg-transparent ps-1 outline-none field-sizing-content placeholder:text-muted-foreground"
+                className={cn(
+                  'max-w-[calc(100%-1.625rem)] min-w-0 flex-auto bg-transparent ps-1 outline-none field-sizing-content placeholder:text-muted-foreground',
+                  // Room for the cross of the chip.
+                  typed && 'pe-6',
+                )}
                 placeholder={mixed ? undefined : standIn}
                 value={typed}
                 disabled={disabled}

@@ -12,6 +12,7 @@ import { notify } from '../../../lib/shell/toast';
 import { useToday } from '../../../lib/view/use-today';
 import { InView } from '../../common/InView';
 import { Button } from '../../ui/button';
+import { oneClick } from '../../ui/dialog';
 import { toggleInSet } from '../../workspace/lists/filter';
 import { type HistoryRunActions, HistoryRunRow } from './HistoryRunRow';
 import { dayHeading, groupRunsByDay, toHistoryViewRuns } from './history-runs';
@@ -77,7 +78,7 @@ export const SubmissionHistoryView = memo(function SubmissionHistoryView({
                     agency={agency}
                     isUnfolded={(part) => unfolded.has(`${part} ${key}`)}
                     onFold={(part) => setUnfolded(toggleInSet(unfolded, `${part} ${key}`))}
-                    onRemove={() => void deleteHistoryRows(run.memberIds).then(readAgain)}
+                    onRemove={oneClick(() => void deleteHistoryRows(run.memberIds).then(readAgain))}
                     {...actions}
                   />
                 )}

@@ -8,6 +8,7 @@ import { Foldable } from '../../common/Foldable';
 import { InView } from '../../common/InView';
 import { IconButton } from '../../ui/button';
 import { cn } from '../../ui/cn';
+import { oneClick } from '../../ui/dialog';
 import { Badge, type Tone } from '../../ui/display';
 import { Spinner } from '../../ui/spinner';
 
@@ -162,7 +163,7 @@ function QueuePart({
           <TaskFolderLink folder={folder} onNavigate={onNavigate} />
           {imageCount && <span className="flex-none">{`${imageCount} ${t('agency.img')}`}</span>}
           {onRemove && (
-            <IconButton size="sm" label={t('agency.removeFromQueue')} onClick={() => onRemove(id)}>
+            <IconButton size="sm" label={t('agency.removeFromQueue')} onClick={oneClick(() => onRemove(id))}>
               <X />
             </IconButton>
           )}

@@ -4,7 +4,7 @@ import { folderProcessingMarkers } from '../../../lib/folders/processing-marks';
 import { useLatest } from '../../../lib/view/use-latest';
 import { useProcessingPaths } from '../../../processing/tasks/use-tasks';
 import { cn } from '../../ui/cn';
-import { dropRestOfDoubleClick } from '../../ui/dialog';
+import { oneClick } from '../../ui/dialog';
 import { attachLongPress } from './long-press';
 
 export const CARD =
@@ -33,10 +33,7 @@ export function FolderCard({ path, name, color, large, onOpen, onHold }: FolderC
       ref={card}
       type="button"
       className={cn(CARD, large && 'text-sm', (ai || submission) && 'border-primary')}
-      onClick={() => {
-        dropRestOfDoubleClick();
-        onOpen(path);
-      }}
+      onClick={oneClick(() => onOpen(path))}
     >
       <Folder
         aria-hidden

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next';
 import type { ContentTypeGroup } from '../../../../common/library/records';
 import type { ContentTypeColors, ContentTypeGroupInfo } from '../../../lib/folders/folder-types';
 import { Button } from '../../ui/button';
-import { DialogBody, DialogFooter, dropRestOfDoubleClick } from '../../ui/dialog';
+import { DialogBody, DialogFooter, oneClick } from '../../ui/dialog';
 import { Badge } from '../../ui/display';
 import type { RetypeMode } from '../../workspace/folders/folder-flags';
 import { Sheet } from './Sheet';
@@ -27,10 +27,7 @@ export function ContentTypeSheet({
 }: ContentTypeSheetProps): ReactElement {
   const { t } = useTranslation('workspace');
   const [asksHowFar, setAsksHowFar] = useState(false);
-  const askHowFar = () => {
-    dropRestOfDoubleClick();
-    setAsksHowFar(true);
-  };
+  const askHowFar = oneClick(() => setAsksHowFar(true));
   return (
     <Sheet title={t(asksHowFar ? 'folderTree.retypeTitle' : 'mobile.changeType')} onClose={onClose}>
       <DialogBody className="flex flex-col gap-2">

@@ -26,7 +26,7 @@ import { useAgencyEnabled } from '../../../lib/settings/settings';
 import { openScheduleDialog } from '../../schedule/schedule-request';
 import { useStatusWriter } from '../../statuses/StatusMarks';
 import { Button } from '../../ui/button';
-import { DialogBody, dropRestOfDoubleClick } from '../../ui/dialog';
+import { DialogBody, oneClick } from '../../ui/dialog';
 import type { FileActions } from '../../workspace/files/file-actions';
 import type { ContextActionId } from '../../workspace/state/context-actions';
 import {
@@ -56,10 +56,7 @@ export function MobileToolsSheet({ fileActions }: { fileActions: FileActions }):
   const [first] = selected;
   const run = (action: ContextActionId) =>
     closing(() => first && fileActions.handleContextAction(action, first));
-  const turnTo = (next: typeof page) => () => {
-    dropRestOfDoubleClick();
-    setPage(next);
-  };
+  const turnTo = (next: typeof page) => oneClick(() => setPage(next));
   const frame = { onClose: closeOverlay, onBack: () => setPage('main') };
 
   if (page === 'ms-status') {

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next';
 import { useRoomForWindowButtons } from '../../shell/TitleBar';
 import { Button, type ButtonProps } from '../../ui/button';
 import { cn } from '../../ui/cn';
-import { Dialog, dropRestOfDoubleClick } from '../../ui/dialog';
+import { Dialog, oneClick } from '../../ui/dialog';
 
 /** Without the tooltip of an `IconButton`, which a finger would leave standing. */
 export function TouchIconButton({
@@ -108,10 +108,7 @@ export function ListRow({
     <button
       type="button"
       className="flex h-13 w-full flex-none items-center gap-3 border-b px-4 text-start active:bg-accent"
-      onClick={() => {
-        dropRestOfDoubleClick();
-        onClick();
-      }}
+      onClick={oneClick(onClick)}
     >
       {icon}
       <span className="min-w-0 flex-1 truncate">{label}</span>

@@ -21,7 +21,7 @@ import { useScheduleRows } from '../../../processing/schedule/rows';
 import { MaybeOnSaleNotice } from '../../common/MaybeOnSaleNotice';
 import { Button } from '../../ui/button';
 import { Segmented } from '../../ui/choices';
-import { Dialog } from '../../ui/dialog';
+import { Dialog, oneClick } from '../../ui/dialog';
 import { ScheduleTimePicker, type TimeFields, timeOfFields } from '../ScheduleTimePicker';
 import { closeScheduleDialog, type ScheduleDialogRequest } from '../schedule-request';
 import { BatchSchedulePanel } from './BatchSchedulePanel';
@@ -157,12 +157,12 @@ function ClearExistingSchedules({ keys, numbers }: ChosenFiles & { keys: readonl
     <div className="flex flex-wrap items-center justify-end gap-1.5 rounded-md border p-2 text-sm">
       <span className="flex-1 basis-52">{say(step === 'summary' ? 'summary' : 'confirmMessage')}</span>
       {step === 'summary' ? (
-        <Button size="sm" onClick={() => setStep('asking')}>
+        <Button size="sm" onClick={oneClick(() => setStep('asking'))}>
           {say('action')}
         </Button>
       ) : (
         <>
-          <Button size="sm" disabled={step === 'clearing'} onClick={() => setStep('summary')}>
+          <Button size="sm" disabled={step === 'clearing'} onClick={oneClick(() => setStep('summary'))}>
             {t('common:button.cancel')}
           </Button>
           <Button size="sm" variant="destructive" busy={step === 'clearing'} onClick={() => void clear()}>

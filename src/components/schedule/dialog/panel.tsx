@@ -10,7 +10,7 @@ import { scheduleTimeNow } from '../../../lib/agencies/schedule-clock';
 import { pendingScheduledPaths, type ScheduleRow } from '../../../lib/agencies/schedule-rules';
 import { Button } from '../../ui/button';
 import { Checkbox } from '../../ui/choices';
-import { DialogBody, DialogFooter } from '../../ui/dialog';
+import { DialogBody, DialogFooter, oneClick } from '../../ui/dialog';
 import { Notice } from '../../ui/display';
 import { ScheduleZoneNote } from '../ScheduleZoneNote';
 import { closeScheduleDialog } from '../schedule-request';
@@ -129,7 +129,7 @@ export function ScheduleForm(props: ScheduleFormProps): ReactElement {
           variant="primary"
           busy={isBusy}
           disabled={!firstTime || isPast || targets.length === 0}
-          onClick={() => void confirm()}
+          onClick={oneClick(() => void confirm())}
         >
           {t(overwrites > 0 ? 'schedule.overwriteConfirm' : 'schedule.confirm')}
         </Button>

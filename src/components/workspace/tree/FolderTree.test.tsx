@@ -1,5 +1,6 @@
 import { QueryClientProvider } from '@tanstack/react-query';
 import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WorkspaceListEntry } from '../../../../common/library/records';
@@ -104,6 +105,9 @@ function show(tree: ReactElement): void {
 }
 
 const row = (name: string) => screen.findByRole('treeitem', { name: new RegExp(`^${name}`) });
+async function doubleClick(name: string): Promise<void> {
+  for (const detail of [1, 2]) fireEvent.click(await row(name), { detail });
+}
 const stateOf = (element: HTMLElement) =>
   ['aria-selected', 'aria-expanded'].map((name) => element.getAttribute(name));
 
@@ -119,9 +123,44 @@ it('opens a folder with the first click, leaves an open one open, and closes it 
   await waitFor(async () => expect(stateOf(await row('June'))).toEqual(['true', null]));
   fireEvent.click(await row('May'));
   expect(stateOf(await row('May'))).toEqual(['true', 'true']);
-  fireEvent.click(await row('May'));
+  await doubleClick('May');
   expect(stateOf(await row('May'))).toEqual(['true', 'false']);
   expect(screen.queryByText('Raw')).toBeNull();
+  await doubleClick('May');
+  expect(stateOf(await row('May'))).toEqual(['true', 'true']);
+});
+
+it.each([
+  ['closes the open workspace that it chooses', 'false', ['true', 'false'], ['false', 'true']],
+  ['leaves it open in solo mode, where others close above it', 'true', ['true', 'true'], ['false', 'false']],
+])('a double click %s', async (_, soloMode, chosen, above) => {
+  settings = { soloMode };
+  show(<Tree start={['/lib/Trips', '/lib/Archive']} />);
+  await row('Job 0003');
+  // An earlier click may still hold back the rest of a double click.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  await doubleClick('Archive');
+  expect(stateOf(await row('Archive'))).toEqual(chosen);
+  expect(stateOf(await row('Trips'))).toEqual(above);
+});
+
+it('leads the Tab key from a folder to the star that marks it for Auto', async () => {
+  const toggleWatchFolder = vi.fn();
+  const watch = {
+    marks: [],
+    isWatching: false,
+    toggleWatchFolder,
+    toggleWatchMode: async () => {},
+    setWatchForFolders: () => {},
+  };
+  show(<Tree start={['/lib/Trips']} watch={watch} />);
+  const may = await row('May');
+  act(() => may.focus());
+  await userEvent.keyboard('{Tab}{Enter}');
+  expect(toggleWatchFolder).toHaveBeenCalledExactlyOnceWith('/lib/Trips/May');
+  // The stars of the other folders are passed by.
+  await userEvent.tab();
+  expect(screen.getByRole('tree').contains(document.activeElement)).toBe(false);
 });
 
 it('has only the rows in view in the page', async () => {

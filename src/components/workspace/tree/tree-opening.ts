@@ -47,10 +47,11 @@ export function useTreeOpening(
     openFolder: (path: string) => openFolders([path]),
     closeBranch: (path: string) => change(closeBranch(open.current, path)),
 
-    /** A workspace that was just chosen. In solo mode it is all that stays open. */
-    openRoot: (path: string) => {
-      if (soloMode) change(new Set([path]));
-      else if (!open.current.has(path)) toggle(path);
+    /** A workspace that was just chosen. In solo mode it is all that stays open. False: that was so already. */
+    openRoot: (path: string): boolean => {
+      if (open.current.has(path) && (!soloMode || open.current.size === 1)) return false;
+      change(new Set(soloMode ? [path] : [...open.current, path]));
+      return true;
     },
 
     /** Several levels at once; only the folder itself when the server cannot tell what is below. */

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { dropRestOfDoubleClick } from '../../../ui/dialog';
 import type { TreeGroup } from '../../folders/workspace-groups';
 import { type FolderRow, isFolderRow, type TreeRow } from '../rows/tree-rows';
 import type { TreeOpening } from '../tree-opening';
@@ -53,20 +54,20 @@ export function useTreeInput(options: TreeInputOptions) {
     elementOf(focusedKey)?.focus();
   });
 
-  const pressFolder = ({ kind, path, open, canOpen }: FolderRow) => {
+  /** Tells whether any folder opens or closes. */
+  const pressFolder = ({ kind, path, open, canOpen }: FolderRow): boolean => {
     const isSelected = path === selectedPath;
-    if (kind === 'root') {
-      onSelectFolder(path);
-      if (isSelected) opening.toggle(path);
-      else opening.openRoot(path);
-      return;
-    }
-    if (!isSelected) onSelectFolder(path);
-    if (canOpen && (isSelected || !open)) opening.toggle(path);
+    if (kind === 'root' || !isSelected) onSelectFolder(path);
+    if (kind === 'root' && !isSelected) return opening.openRoot(path);
+    const turns = canOpen && (isSelected || !open);
+    if (turns) opening.toggle(path);
+    return turns;
   };
   const press = (row: TreeRow) => {
     if (row.kind === 'group') options.onPressGroup(row.info);
-    else if (isFolderRow(row)) pressFolder(row);
+    else if (!isFolderRow(row) || !pressFolder(row)) return;
+    // The rest of a double click would turn it back, or press a row that has moved up.
+    dropRestOfDoubleClick();
   };
 
   const run = (command: NonNullable<ReturnType<typeof commandOf>>) => {

@@ -53,13 +53,15 @@ export const FolderTreeNode = memo(function FolderTreeNode({
   const writing = look.mutatingPath !== null && isPathWithin(path, look.mutatingPath);
   const faint = writing || (isRoot && isAway);
   const { landing } = look;
+  // Tab leads on from the row to its star.
+  const tabIndex = row.key === look.activeKey ? 0 : -1;
 
   return (
     <div
       role="treeitem"
       data-row={row.key}
       data-folder-path={path}
-      tabIndex={row.key === look.activeKey ? 0 : -1}
+      tabIndex={tabIndex}
       aria-level={row.level}
       aria-selected={path === look.selectedPath}
       aria-expanded={canOpen ? open : undefined}
@@ -87,7 +89,7 @@ export const FolderTreeNode = memo(function FolderTreeNode({
       {isRoot && <SourceUnavailableIcon availability={row.availability} />}
       {path === look.mutatingPath ? <UpdatingMark /> : <WorkMarks path={path} look={look} />}
       {!isRoot && <AutoSubmitBadges folder={path} />}
-      {look.watch && <FolderWatchToggle path={path} watch={look.watch} />}
+      {look.watch && <FolderWatchToggle path={path} watch={look.watch} tabIndex={tabIndex} />}
     </div>
   );
 });

@@ -54,17 +54,20 @@ describe.skipIf(!findChrome())('with an installed browser', () => {
     });
   });
 
-  it.skipIf(process.platform === 'win32')('is started once more when it hangs at its start', async () => {
+  it.skipIf(process.platform === 'win32').each([
+    ['hangs', 'exec sleep 600', 60_000],
+    ['ends', 'exit', 0],
+  ])('is started once more when it %s at its start', async (_, fault, laterMs) => {
     const folder = mkdtempSync(join(process.env.HOME!, 'chrome-'));
     const [script, first] = [join(folder, 'chrome'), join(folder, 'first')];
-    const hang = `[ -e '${first}' ] || { touch '${first}'; exec sleep 600; }`;
-    writeFileSync(script, `#!/bin/sh\n${hang}\nexec '${findChrome()}' "$@"\n`, { mode: 0o755 });
+    const fail = `[ -e '${first}' ] || { touch '${first}'; ${fault}; }`;
+    writeFileSync(script, `#!/bin/sh\n${fail}\nexec '${findChrome()}' "$@"\n`, { mode: 0o755 });
     // The clock stands still for the second start, which takes long on a busy machine.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const starting = launchChrome({ executablePath: script, pipe: true });
     await vi.waitFor(() => expect(existsSync(first)).toBe(true));
-    await vi.advanceTimersByTimeAsync(60_000);
+    await vi.advanceTimersByTimeAsync(laterMs);
     const browser = await starting;
     vi.useRealTimers();
     expect(await browser.version()).toContain('Chrome');

@@ -94,7 +94,8 @@ async function leaveOut(profile: string): Promise<void> {
 
 /**
  * On a busy computer Chrome hangs at one start of some hundred. The driver would wait for it as long as for any command,
- * which may be minutes. The next start mostly succeeds.
+ * which may be minutes. On Windows the first start after an update ends at once: Chrome finishes the update, and starts
+ * itself anew, out of the driver's reach. The next start mostly succeeds.
  */
 async function launchWithin(limitMs: number, options: LaunchOptions, tries = 2): Promise<Browser> {
   const hung = new AbortController();
@@ -102,7 +103,7 @@ async function launchWithin(limitMs: number, options: LaunchOptions, tries = 2):
   try {
     return await puppeteer.launch({ ...options, signal: hung.signal });
   } catch (error) {
-    if (!hung.signal.aborted || tries === 1) throw error;
+    if (tries === 1) throw error;
     return launchWithin(limitMs, options, tries - 1);
   } finally {
     clearTimeout(timer);

@@ -1,4 +1,4 @@
-import type { Browser, Dialog, Page } from 'puppeteer-core';
+import type { Browser, Dialog, Page, Viewport } from 'puppeteer-core';
 import { AGENCIES, isTrackedAgency } from '../../../common/agencies/agencies';
 import type { BrowserAgency } from '../../../common/agencies/browser';
 import { errorText } from '../../lib/error-text';
@@ -168,6 +168,11 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
   }
 
   const current = () => live as LiveBrowser;
+  /** Without a size it is as large as its window. Not awaited: the page may never answer, or be closed. */
+  const resizePage = (size: Viewport | null) => {
+    const { page } = current();
+    page.setViewport(size).catch(() => {});
+  };
   return {
     agency,
     get page() {
@@ -190,15 +195,19 @@ export async function openSession(options: SessionOptions): Promise<PortalSessio
     async waitingForUser(wait) {
       signalLockState('waiting-for-input', { agency, flow, profileDir: profile });
       isUsersTurn = true;
+      resizePage(null);
       try {
         return await wait();
       } finally {
         isUsersTurn = false;
+        // The runs know the portals' wide pages.
+        resizePage(DEFAULT_WINDOW);
         signalLockState('running', { agency, flow, profileDir: profile });
       }
     },
     leaveOpen() {
       isGivenAway = true;
+      resizePage(null);
       return { browser: current().browser, page: current().page };
     },
   };

@@ -173,7 +173,8 @@ async function climb<Reason>(
   return kept ?? { outcome: 'not-kept' };
 }
 
-async function withLine<Answer>(
+/** Waits up to a minute for a missing line. It may ask several times, so the question must change nothing. */
+export async function withLine<Answer>(
   question: () => Promise<Answer>,
   onNoLine: (text: string) => void,
   signal?: AbortSignal,

@@ -5,10 +5,11 @@ import { getReleasesRoot } from '../../../server/services/releases/model-release
 import { getHistoryByAgency } from '../../../server/services/schedule/submission-history';
 import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
+import { SKELETON_SEL } from '../../../server/submission/getty/portal/selectors';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
 import { at } from '../../server/running-library';
 import { addContribution } from '../../stand-ins/getty/contributions';
-import { once } from '../helpers/getty-pauses';
+import { once, pauses } from '../helpers/getty-pauses';
 import {
   described,
   history,
@@ -61,6 +62,20 @@ describe('a run that is hindered', () => {
   it('outlasts one strange answer', async () => {
     portal.faults[FILES_OF_BATCH] = { reply: { status: 502 }, after: 1, times: 1 };
     const files = await described(['a.jpg']);
+    expect((await run(files)).errors).toEqual([]);
+    expect(portal.state.submissions).toEqual([files]);
+  });
+
+  it('leaves out of its limits how long the computer has slept', async () => {
+    const countUploading = () => lastOpenedPage()!.$$eval(SKELETON_SEL, ({ length }) => length);
+    portal.state.delays.uploadMs = 500;
+    // First while the second photo is on its way.
+    pauses.during = async () => {
+      const count = await countUploading();
+      if (count > 0) await expect.poll(countUploading).toBeLessThan(count);
+      vi.setSystemTime(Date.now() + 8 * 3_600_000);
+    };
+    const files = await described(['a.jpg', 'slow-b.jpg']);
     expect((await run(files)).errors).toEqual([]);
     expect(portal.state.submissions).toEqual([files]);
   });

@@ -153,6 +153,18 @@ it('submits its own complete clips, and counts only those whose tick has lasted'
   expect(pond5.state.submissions).toEqual([['a.jpg'], ['old.jpg']]);
 });
 
+it('waits for its line while Pond5 processes', async () => {
+  onceInIngest(async () => {
+    const page = lastOpenedPage();
+    page?.once('requestfailed', () => page.setOfflineMode(false));
+    await page?.setOfflineMode(true);
+  });
+  pond5.state.delays.hiddenReads = 2;
+  const { text, said } = await run(described(['a.jpg']));
+  expect(text).toContain('There is no internet connection');
+  expect(said).toContain('applied metadata to 1 clip');
+});
+
 it.each([
   ['a lost session', { sessionEndsAfter: 2 }, 'Pond5 session is no longer valid'],
   ['a bounce to the home page', { sessionEndsAfter: 2, bouncesHome: true }, 'session is no longer valid'],

@@ -5,6 +5,7 @@ import { sleep } from '../../../lib/waits';
 import { withoutUpdates } from '../../../services/metadata/embedded/file-updates';
 import { recordProvenUploads } from '../../../services/status-controller/upload-records';
 import { NoAnswerError } from '../../browser/document-load';
+import { withLine } from '../../browser/sign-in';
 import { notUploadedText, type OnLeftOut } from '../../core/files/gone-files';
 import { type Emit, emitBrowser, emitFile, emitStage } from '../../core/run-voice';
 import { readSizes } from '../../core/untracked/files';
@@ -93,8 +94,10 @@ export async function waitForIngest(
   run.waitMin = limitMs / 60_000;
 
   say(`Waiting for Pond5 to process ${pending.size} clip(s)…`);
+  const list = () => onPortal((page) => listAllNeedsEditsClips(page, names, signal));
   for (let read = 1; !signal.aborted; read++) {
-    const clips = await onPortal((page) => listAllNeedsEditsClips(page, names, signal)).catch(nothingYet);
+    const clips = await withLine(list, say, signal).catch(nothingYet);
+    if ('outcome' in clips) break;
     const arrived: string[] = [];
     for (const [key, { clipId }] of matchClipsByFilename(clips, snapshotIds, pending)) {
       arrived.push(pending.get(key) as string);

@@ -1,7 +1,7 @@
 /* Files through the batch page's own upload control. */
 import { resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { sleep } from '../../../../lib/waits';
+import { createAwakeClock, sleep } from '../../../../lib/waits';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { uploadLimitMs } from '../../../core/files/upload-limit';
@@ -13,6 +13,8 @@ import { appears, type BatchPage, countMatches, isAtBatch, reload } from './step
 const INITIAL_WAIT_MS = 10_000;
 const SKELETON_STABLE_MS = 10_000;
 const SKELETON_POLL_MS = 15_000;
+/** No two looks lie further apart, unless the computer has slept. */
+const BETWEEN_LOOKS_MS = 60_000;
 const POST_UPLOAD_DELAY_MS = 10_000;
 
 declare const document: DomParent;
@@ -33,12 +35,11 @@ export async function uploadFiles(
   const limitMs = await uploadLimitMs(filePaths);
   await input.uploadFile(...filePaths.map((path) => resolve(path)));
   log(`Upload limit: ${limitMs / 1000}s`);
-  const deadline = Date.now() + limitMs;
 
   // A small file may have its card before a placeholder was seen.
   const firstSign = { timeout: INITIAL_WAIT_MS, interval: 1000, label: 'wait-for-upload-start', signal };
   await appears(page, `${SKELETON_SEL}, ${CARD_SEL}`, firstSign);
-  await waitForPlaceholdersToGo(page, deadline, onStep, signal);
+  await waitForPlaceholdersToGo(page, limitMs, onStep, signal);
 
   if (!(await reload(batch, 'domcontentloaded'))) log('Page reload timed out — continuing anyway');
   assertNotSignedOut(page.url());
@@ -59,12 +60,13 @@ export async function detectFailedUploads(page: Page): Promise<string[]> {
 
 async function waitForPlaceholdersToGo(
   page: Page,
-  deadline: number,
+  limitMs: number,
   onStep: (message: string) => void,
   signal: AbortSignal,
 ): Promise<void> {
+  const awakeFor = createAwakeClock(BETWEEN_LOOKS_MS);
   let noneSince: number | undefined;
-  while (Date.now() < deadline) {
+  while (awakeFor() < limitMs) {
     const count = await countMatches(page, SKELETON_SEL).catch((error: unknown) => {
       // A closed window will never count anything again.
       if (page.isClosed() || !page.browser().connected) throw error;

@@ -1,6 +1,6 @@
 /* Submitting too early leaves files behind; waiting for the last slow one can take an hour. */
 import { SETTINGS_DEFAULTS } from '../../../../../common/settings-defaults';
-import { sleep } from '../../../../lib/waits';
+import { createAwakeClock, sleep } from '../../../../lib/waits';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitBrowser } from '../../../core/run-voice';
 import { logAs } from '../../portal/log';
@@ -24,12 +24,14 @@ const POLL_INTERVAL_MS = 10_000;
 /** The portal may be away for a moment in a wait of an hour. */
 const UNANSWERED_POLLS = 4;
 const MINUTE_MS = 60_000;
+/** No two looks lie further apart, unless the computer has slept. */
+const BETWEEN_LOOKS_MS = 3 * MINUTE_MS;
 
 const log = logAs('getty-drain');
 
 export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
   const { page, signal, emit, label } = chunk;
-  const start = Date.now();
+  const awakeFor = createAwakeClock(BETWEEN_LOOKS_MS);
   const maxWaitMin = minutesOf('gettyMaxWaitMin');
   const earlyExitMin = Math.min(minutesOf('gettyEarlyExitMin'), maxWaitMin);
   const say = (message: string) => emitBrowser(emit, message, 'wait-processing');
@@ -49,7 +51,7 @@ export async function waitProcessingDrain(chunk: Chunk): Promise<DrainResult> {
 
     const counts = await classifyCards(chunk);
     const { total, ready, incomplete } = counts;
-    const elapsedMs = Date.now() - start;
+    const elapsedMs = awakeFor();
     const inFlight = counts.ghost + counts.other;
     const settled = ready + counts.invalid + counts.review;
     const lacking = incomplete > 0 ? `; ${incomplete} need metadata` : '';

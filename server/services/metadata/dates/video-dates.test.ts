@@ -72,6 +72,11 @@ describe('the embedded date', () => {
     expect(await readEmbeddedCreateDate(path)).toEqual(instant && new Date(instant));
   });
 
+  it('stays that of the container, by which copies are known', async () => {
+    const path = await nikonClip('2024:06:02 01:00:00');
+    expect(await readEmbeddedCreateDate(path)).toEqual(new Date('2024-06-02T01:00:00Z'));
+  });
+
   it('is none for a file that is gone', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     expect(await readEmbeddedCreateDate(join(folder, 'gone.mp4'))).toBeNull();
@@ -93,6 +98,11 @@ it.each<[string, () => Promise<string>, string]>([
     () => goProClip('2024-06-02T20:00:00Z', 540),
     '2024-06-02',
   ],
+  [
+    'the clock of a Nikon, which writes it as if it were UTC',
+    () => nikonClip('2024:06:02 01:00:00'),
+    '2024-06-02',
+  ],
 ])('gives agencies the day by %s', async (_case, make, day) => {
   const date = firstShootDate((await readDateTags(await make())).tags);
   expect(date && formatShootDateKey(date)).toBe(day);
@@ -107,19 +117,33 @@ async function goProClip(localTime: string, zoneMinutes: number): Promise<string
   const entry = (name: string, type: string, size: number, data: Buffer) =>
     Buffer.concat([Buffer.from(name + type), Buffer.from([size, 0, 1]), data]);
   const entries = Buffer.concat([entry('CDAT', 'J', 8, time), entry('TZON', 's', 2, zone)]);
-  const box = (name: string, content: Buffer) => {
-    const head = Buffer.from(`????${name}`);
-    head.writeUInt32BE(head.length + content.length);
-    return Buffer.concat([head, content]);
-  };
-  // At the end of the box that describes the film. Nobody plays it.
+  addNotes(path, box('GPMF', entries));
+  return path;
+}
+
+/** It does the same, and tells its clock once more in notes of its own. */
+async function nikonClip(clock: string): Promise<string> {
+  const path = await clip('nikon.mov', { 'QuickTime:CreateDate': `${clock}+00:00` });
+  // The creation date, as a text of 20 bytes.
+  const head = Buffer.from([0, 0, 0, 0x11, 0, 2, 0, 20]);
+  addNotes(path, box('NCDT', box('NCTG', Buffer.concat([head, Buffer.from(`${clock}\0`)]))));
+  return path;
+}
+
+function box(name: string, content: Buffer): Buffer {
+  const head = Buffer.from(`????${name}`);
+  head.writeUInt32BE(head.length + content.length);
+  return Buffer.concat([head, content]);
+}
+
+/** At the end of the box that describes the film. Nobody plays it. */
+function addNotes(path: string, notes: Buffer): void {
   const film = readFileSync(path);
   const at = film.indexOf('moov') - 4;
   const end = at + film.readUInt32BE(at);
-  const added = box('udta', box('GPMF', entries));
+  const added = box('udta', notes);
   film.writeUInt32BE(end - at + added.length, at);
   writeFileSync(path, Buffer.concat([film.subarray(0, end), added, film.subarray(end)]));
-  return path;
 }
 
 it.each([

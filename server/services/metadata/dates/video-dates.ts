@@ -16,9 +16,12 @@ import { getExifTool } from '../../media/exiftool-client';
  */
 const EMBEDDED_DATE_TAGS = ['CreateDate', 'CreationDate', 'MediaCreateDate', 'TrackCreateDate'] as const;
 
-/** The capture date that the file itself holds. */
+/**
+ * The capture date that the file itself holds, read as its container means it, also where a camera has written what its
+ * clock showed: changed copies get this date, and are known by having the same.
+ */
 export async function readEmbeddedCreateDate(filePath: string): Promise<Date | null> {
-  return firstShootDate((await readEmbeddedDateTags(filePath)).tags);
+  return firstShootDate((await readEmbeddedDateTags(filePath)).tags.map(textOfTag));
 }
 
 export interface DateTags {
@@ -30,8 +33,13 @@ export interface DateTags {
 
 export async function readEmbeddedDateTags(filePath: string): Promise<DateTags> {
   try {
-    // A guessed zone would pass for what the clock showed.
-    const options = { readArgs: ['-api', 'QuickTimeUTC=1'], backfillTimezones: false };
+    // A guessed zone would pass for what the clock showed. The dates of the container come with theirs, those that a camera
+    // writes into notes of its own are its clock's.
+    const options = {
+      readArgs: ['-api', 'QuickTimeUTC=1'],
+      backfillTimezones: false,
+      defaultVideosToUTC: false,
+    };
     const found = await getExifTool().read(filePath, options);
     const tags = EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])).filter((text) => text !== '');
     return { tags, isWhole: !found.errors?.length };

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import type { MediaType, ProcessingState } from '../../../../common/library/records';
-import { withoutZone } from '../../../../common/library/shoot-date';
+import { isPlausibleShootDate, withoutZone } from '../../../../common/library/shoot-date';
 import { agencySortRank, msStatusSortRank } from '../../../lib/agencies/statuses/file-status';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import type { ListedFile } from './filter';
@@ -74,8 +74,15 @@ export function fileComparator(
 export const isMovedByEdits = (field: SortField) => SORT_ORDERS[field].isEdited;
 export const needsDetails = (field: SortField) => SORT_ORDERS[field].needsDetails;
 
-function captureTime({ captureDate, createdTime }: ListedFile): number {
-  return (captureDate && Date.parse(withoutZone(captureDate))) || createdTime;
+/**
+ * Clips have no stored date. Copying one makes it "created" today, but leaves it the time at which it was written. Some
+ * archives and drives tell only the zero of their clock.
+ */
+function captureTime({ captureDate, createdTime, modifiedTime }: ListedFile): number {
+  const taken = captureDate && Date.parse(withoutZone(captureDate));
+  if (taken) return taken;
+  const times = [createdTime, modifiedTime].filter((time) => isPlausibleShootDate(new Date(time)));
+  return times.length > 0 ? Math.min(...times) : createdTime;
 }
 
 const PROCESSING_ORDER: readonly unknown[] = [

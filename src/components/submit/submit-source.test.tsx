@@ -26,3 +26,9 @@ it.each([
   screen.set({ shownFiles: [rejected, unsent], selection: new Set() });
   expect(isSpokenOf()).toBe(false);
 });
+
+it('a rejected file that could not go again anyway is not spoken of', () => {
+  const generated = fileAt('/p/ai.jpg', { gettyStatus: 3, gettyApproval: 'rejected', aiGenerated: true });
+  screen.set({ leftTab: 'workspaces', shownFiles: [generated], selection: new Set() });
+  expect(inPage().render(() => useAgencyOffer('getty')).result.current.hasRejected).toBe(false);
+});

@@ -3,7 +3,7 @@ import { useMemo } from 'react';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { isSubmittedTo } from '../../../common/agencies/statuses';
 import type { EnrichedFile } from '../../../common/library/records';
-import { allAiBlocked, refusesAiWork } from '../../lib/agencies/schedule-rules';
+import { allAiBlocked, isAiBlockedFor, refusesAiWork } from '../../lib/agencies/schedule-rules';
 import { verdictAt } from '../../lib/agencies/statuses/file-status';
 import { sendableFilesFor } from '../../lib/agencies/unsubmitted';
 import { fetchFolderFlagsBatch, readFolderFlagsCache } from '../../lib/folders/folder-flags';
@@ -50,13 +50,8 @@ export function useAgencyOffer(agency: TrackedAgency, unselected?: readonly Enri
     const isBlocked = isSearch ? allAiBlocked(files, agency) : isAiFolder && refusesAiWork(agency);
     const count = sendableFilesFor(files, agency).length;
     const isRejected = (file: EnrichedFile) =>
-      isSubmittedTo(file, agency) && verdictAt(file, agency) === 'rejected';
-    return {
-      count,
-      selectedCount,
-      isBlocked,
-      hasRejected: !isBlocked && count === 0 && files.some(isRejected),
-    };
+      isSubmittedTo(file, agency) && verdictAt(file, agency) === 'rejected' && !isAiBlockedFor(file, agency);
+    return { count, selectedCount, isBlocked, hasRejected: count === 0 && files.some(isRejected) };
   }, [agency, files, selectedCount, isSearch, isAiFolder]);
 }
 

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { type ReactElement, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -144,20 +144,26 @@ it.each([
   expect(stateOf(await row('Trips'))).toEqual(above);
 });
 
-it('leads the Tab key from a folder to the star that marks it for Auto', async () => {
-  const toggleWatchFolder = vi.fn();
+function WatchedTree(): ReactElement {
+  const [marks, setMarks] = useState<string[]>([]);
   const watch = {
-    marks: [],
+    marks,
     isWatching: false,
-    toggleWatchFolder,
+    toggleWatchFolder: (path: string) => setMarks([path]),
     toggleWatchMode: async () => {},
     setWatchForFolders: () => {},
   };
-  show(<Tree start={['/lib/Trips']} watch={watch} />);
-  const may = await row('May');
-  act(() => may.focus());
-  await userEvent.keyboard('{Tab}{Enter}');
-  expect(toggleWatchFolder).toHaveBeenCalledExactlyOnceWith('/lib/Trips/May');
+  return <Tree start={['/lib/Trips', '/lib/Trips/June']} watch={watch} />;
+}
+
+it('leads the Tab key from a folder to the star that marks it for Auto', async () => {
+  show(<WatchedTree />);
+  const june = await row('June');
+  await waitFor(() => expect(stateOf(june)).toEqual(['false', null]));
+  act(() => june.focus());
+  // Nothing lies below June that the arrow could lead to.
+  await userEvent.keyboard('{Tab}{Shift>}{Tab}{/Shift}{ArrowRight}{Tab}{Enter}');
+  expect(document.activeElement).toBe(within(june).getByRole('button', { name: 'Remove from watch list' }));
   // The stars of the other folders are passed by.
   await userEvent.tab();
   expect(screen.getByRole('tree').contains(document.activeElement)).toBe(false);

@@ -73,7 +73,8 @@ export function useTreeInput(options: TreeInputOptions) {
   const run = (command: NonNullable<ReturnType<typeof commandOf>>) => {
     const { kind, row } = command;
     if (kind === 'focus') {
-      awaitsFocus.current = true;
+      // A row that has it already is not drawn anew: it would take the focus back from its star, at the next change.
+      awaitsFocus.current = row.key !== focusedKey;
       setFocusedKey(row.key);
     } else if (row.kind === 'group') opening.toggleGroup(row.group);
     else if (isFolderRow(row)) opening.toggle(row.path);

@@ -16,7 +16,7 @@ import { jsonInTurns } from '../../lib/turns/in-turns';
 import { tellLostEdit } from '../../services/library/files/lost-edits';
 import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
 import { followPicturesBelow } from '../../services/library/records/followed-pictures';
-import { followAtOnce } from '../../services/library/watch/file-changes';
+import { followForPress } from '../../services/library/watch/file-changes';
 import { isUnderTrackedRoot } from '../../services/library/watch/known-folders';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
@@ -42,7 +42,7 @@ metadataRoutes.get('/', async (ctx) => {
   try {
     const unavailable = await findUnavailableSource(path);
     // Another program may have given the photo this name a moment ago.
-    if (!unavailable) await followAtOnce([path]);
+    if (!unavailable) await followForPress([path]);
     const metadata = unavailable ? getEditableMetadata(path) : await readMetadataToEdit(path);
     if (unavailable && !metadata) return sendSourceUnavailable(ctx, unavailable);
     if (unavailable) ctx.set(SOURCE_UNAVAILABLE_HEADER, '1');

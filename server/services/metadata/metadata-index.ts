@@ -173,8 +173,9 @@ interface MetadataSearchFields {
 interface ListedMetadata {
   text: MetadataSearchFields;
   ownFlags: OwnFlags;
-  /** That of the file when it was last read. */
+  /** Those of the file when it was last read. */
   mtime: number;
+  size?: number;
   /** Another file may have taken its name. */
   mayBeNew: boolean;
 }
@@ -188,6 +189,7 @@ export function batchGetListedMetadata(filePaths: readonly string[]): (ListedMet
     text: toSearchFields(row),
     ownFlags: toOwnFlags(row),
     mtime: row.file_mtime,
+    size: row.date_tags_of === null ? undefined : Number.parseInt(row.date_tags_of, 10),
     mayBeNew: row.may_be_new !== 0,
   }));
 }
@@ -195,6 +197,7 @@ export function batchGetListedMetadata(filePaths: readonly string[]): (ListedMet
 const LISTED_COLUMNS = [
   'rowid',
   'file_mtime',
+  'date_tags_of',
   'may_be_new',
   'title',
   'description',

@@ -7,7 +7,7 @@ import { isHeld } from '../../sources/index-gate';
 import { findSourceRoot } from '../../sources/workspaces';
 import { rowForm, storedForm } from '../../storage/stored-paths';
 import { findGone } from '../records/gone-files';
-import { followAtOnce } from '../watch/file-changes';
+import { followAtOnce, followForPress } from '../watch/file-changes';
 import { pathExists } from './file-transfer';
 
 /*
@@ -32,7 +32,7 @@ type SavedRecord = EffectiveMetadata & { movedTo?: string };
 /** Fails with a `PhotoGoneError` only when no later try could find the photo. */
 export async function savePageEdit(photo: PagePhoto, pageEdit: PageEdit): Promise<SavedRecord> {
   const { path, number } = photo;
-  await followAtOnce([path]);
+  await followForPress([path]);
   const [place] = await placesOf([photo]);
   if (place === undefined) throw new PhotoGoneError(path);
   try {
@@ -53,7 +53,7 @@ export async function patchPageFiles(
   photos: readonly PagePhoto[],
   patch: MetadataEdit,
 ): Promise<PatchedFile[]> {
-  await followAtOnce(photos.map(({ path }) => path));
+  await followForPress(photos.map(({ path }) => path));
   const places = await placesOf(photos);
   const gone = places.indexOf(undefined);
   if (gone >= 0) throw new PhotoGoneError(photos[gone]!.path);

@@ -26,6 +26,9 @@ import {
   drainFileChanges,
   dropPendingFileChanges,
   followAtOnce,
+  followForPress,
+  followLast,
+  forgetVanished,
   queueFileAdd,
   queueFileDelete,
 } from '../watch/file-changes';
@@ -59,20 +62,29 @@ afterEach(() => {
 const pictures = new Map<string, string>();
 
 /** A camera's photo of this second, or one without a time. */
-async function take(letter: string, name: string, second?: number): Promise<void> {
+async function take(letter: string, name: string, second?: number, title?: string): Promise<void> {
   const code = letter.charCodeAt(0);
   const noise = Buffer.from(Array.from({ length: 48 * 48 * 3 }, (_, index) => (index * index * code) % 251));
   const picture = sharp(noise, { raw: { width: 48, height: 48, channels: 3 } });
   const time = second && `2026:07:01 10:00:${String(second).padStart(2, '0')}`;
-  const jpeg = await (time ? picture.withExif({ IFD2: { DateTimeOriginal: time } }) : picture)
-    .jpeg()
-    .toBuffer();
+  if (time) picture.withExif({ IFD2: { DateTimeOriginal: time } });
+  if (title) picture.withXmp(xmpWith(title));
+  const jpeg = await picture.jpeg().toBuffer();
   pictures.set(jpeg.subarray(-400).toString('base64'), letter);
   mkdirSync(dirname(at(name)), { recursive: true });
   writeFileSync(at(name), jpeg);
   // Which a copy can keep to the last digit.
-  utimesSync(at(name), new Date(), new Date(1_800_000_000_123 + 1000 * pictures.size));
+  utimesSync(at(name), new Date(), new Date(1_800_000_000_123 + 1000 * ++taken));
 }
+let taken = 0;
+
+const xmpWith = (title: string) => `<x:xmpmeta xmlns:x="adobe:ns:meta/">
+  <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
+    <rdf:Description rdf:about="" xmlns:dc="http://purl.org/dc/elements/1.1/">
+      <dc:title><rdf:Alt><rdf:li xml:lang="x-default">${title}</rdf:li></rdf:Alt></dc:title>
+    </rdf:Description>
+  </rdf:RDF>
+</x:xmpmeta>`;
 
 /** As another program writes texts. */
 function write(name: string, text: string): void {
@@ -122,6 +134,11 @@ async function submitAll(): Promise<void> {
   getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour')");
 }
 
+function unsend(...names: string[]): void {
+  for (const name of names)
+    getDb().prepare('DELETE FROM adobe_submissions WHERE file_path = ?').run(at(name));
+}
+
 const letterOf = (path: string) => pictures.get(readFileSync(path).subarray(-400).toString('base64')) ?? '?';
 
 /** By name: the picture, and behind it whose record it has, if any. "!" where the page asks whether it is new. */
@@ -140,9 +157,24 @@ function records(): Record<string, string> {
 }
 
 /** Three submitted photos with their times. */
-async function series(): Promise<void> {
-  for (const [index, letter] of ['a', 'b', 'c'].entries()) await take(letter, `${index + 1}.jpg`, index + 1);
+async function series(secondOf: SecondOf = (number) => number): Promise<void> {
+  for (const [index, letter] of ['a', 'b', 'c'].entries())
+    await take(letter, `${index + 1}.jpg`, secondOf(index + 1));
   await submitAll();
+}
+
+type SecondOf = (number: number) => number | undefined;
+const TIMES: Record<string, SecondOf> = {
+  'two seconds': (number) => number,
+  'one second': () => 5,
+  'no time': () => undefined,
+};
+
+/** Two that another program has written to another folder, long enough ago to be known there. */
+async function bringTwo(secondOf: SecondOf, title?: string): Promise<void> {
+  for (const [index, letter] of ['x', 'y'].entries())
+    await take(letter, `out/${index + 1}.jpg`, secondOf(index + 1), title && title + letter);
+  await settle();
 }
 
 interface Scene {
@@ -200,12 +232,13 @@ const SCENES: Scene[] = [
     },
     expected: { '1.jpg': 'bb', '2.jpg': 'cc', 'Backup/1.jpg': 'b-', 'Backup/2.jpg': 'c-' },
   },
-  {
-    what: 'they are moved, and the next card comes under their names',
+  ...[false, true].map((isRead) => ({
+    what: `they are moved, and the next card comes under their names${isRead ? ', which is read at once' : ''}`,
     happens: async () => {
       for (const name of ['1.jpg', '2.jpg', '3.jpg']) move(name, `Done/${name}`);
       for (const [index, letter] of ['x', 'y', 'z'].entries())
         await take(letter, `${index + 1}.jpg`, index + 11);
+      for (const name of isRead ? ['1.jpg', '2.jpg', '3.jpg'] : []) await readMetadata(at(name));
     },
     expected: {
       '1.jpg': 'x-',
@@ -215,7 +248,7 @@ const SCENES: Scene[] = [
       'Done/2.jpg': 'bb',
       'Done/3.jpg': 'cc',
     },
-  },
+  })),
   {
     what: 'the next card is copied over them, with exports beside',
     happens: async () => {
@@ -234,33 +267,101 @@ const SCENES: Scene[] = [
     },
   },
   ...['Copy of 1.jpg', 'web_1.jpg', 'orig.jpg', 'Originals/1.jpg'].map((kept) => ({
-    what: `one is edited, and kept as ${kept}`,
+    what: `one is edited together with its title, and kept as ${kept}`,
     happens: async () => {
       copy('1.jpg', kept);
-      await take('e', '1.jpg', 1);
+      await take('e', '1.jpg', 1, 'corrected');
     },
     expected: { '1.jpg': 'ea', '2.jpg': 'bb', '3.jpg': 'cc', [kept]: 'a-' },
   })),
-  {
-    what: 'one gives way to its edited copy',
+  ...[
+    { copied: '1_edit.jpg', record: 'a' },
+    { copied: '1-2.jpg', record: '-' },
+    { copied: '1_left.jpg', title: 'e', record: 'e-' },
+  ].flatMap(({ copied, title, record }) =>
+    [true, false].map((isAtOnce) => ({
+      what: `one gives way to ${copied}${isAtOnce ? '' : ' after it was deleted'}`,
+      before: async () => {
+        await series();
+        await take('e', copied, 1, title);
+        await settle();
+        if (isAtOnce) return;
+        remove('1.jpg');
+        await settle();
+      },
+      happens: () => move(copied, '1.jpg'),
+      expected: { '1.jpg': `e${record}`, '2.jpg': 'bb', '3.jpg': 'cc' },
+    })),
+  ),
+  ...Object.entries(TIMES).map(([times, secondOf]) => ({
+    what: `two give way to exports with ${times} that were in another folder, while one original is kept`,
     before: async () => {
-      await series();
-      await take('e', '1_edit.jpg', 1);
-      await settle();
+      await series(secondOf);
+      await bringTwo(secondOf);
     },
-    happens: () => move('1_edit.jpg', '1.jpg'),
-    expected: { '1.jpg': 'e-', '2.jpg': 'bb', '3.jpg': 'cc' },
+    happens: () => {
+      copy('1.jpg', 'orig/1.jpg');
+      for (const name of ['1.jpg', '2.jpg']) move(`out/${name}`, name);
+    },
+    expected: { '1.jpg': 'xa', '2.jpg': 'yb', '3.jpg': 'cc', 'orig/1.jpg': 'a-' },
+  })),
+  {
+    what: 'two that were only described give way to exports that were in another folder',
+    before: async () => {
+      await series(TIMES['no time']);
+      unsend('1.jpg', '2.jpg', '3.jpg');
+      await bringTwo(TIMES['no time']!);
+    },
+    happens: () => {
+      for (const name of ['1.jpg', '2.jpg']) move(`out/${name}`, name);
+    },
+    expected: { '1.jpg': 'xa-', '2.jpg': 'yb-', '3.jpg': 'cc-' },
   },
   {
-    what: 'two give way to exports that were in another folder',
+    what: 'one that was only described gives way to another of its name and title that was sent',
     before: async () => {
-      await series();
-      for (const [index, letter] of ['x', 'y'].entries())
-        await take(letter, `out/${index + 1}.jpg`, index + 1);
-      await settle();
+      await series(TIMES['no time']);
+      await take('x', 'Sent/1.jpg');
+      await submitAll();
+      unsend('1.jpg');
+      getDb().exec("UPDATE image_metadata SET title = 'a' WHERE title = 'x'");
     },
-    happens: () => ['1.jpg', '2.jpg'].map((name) => move(`out/${name}`, name)),
-    expected: { '1.jpg': 'xa', '2.jpg': 'yb', '3.jpg': 'cc' },
+    happens: () => move('Sent/1.jpg', '1.jpg'),
+    expected: { '1.jpg': 'xa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  },
+  {
+    what: 'two without a time give way to others with their own titles, and one is moved',
+    before: async () => {
+      await series(TIMES['no time']);
+      await bringTwo(TIMES['no time']!, 'n');
+    },
+    happens: () => {
+      move('1.jpg', 'Sent/1.jpg');
+      for (const name of ['1.jpg', '2.jpg']) move(`out/${name}`, name);
+    },
+    expected: { '1.jpg': 'xnx-', '2.jpg': 'yny-', '3.jpg': 'cc', 'Sent/1.jpg': 'aa' },
+  },
+  {
+    what: 'they have no time and are moved, and others with their own titles come under their names',
+    before: () => series(TIMES['no time']),
+    happens: async () => {
+      for (const [letter, name] of Object.entries({ x: '1.jpg', y: '2.jpg' })) {
+        move(name, `Sent/${name}`);
+        await take(letter, name, undefined, letter);
+      }
+    },
+    expected: { '1.jpg': 'xx-', '2.jpg': 'yy-', '3.jpg': 'cc', 'Sent/1.jpg': 'aa', 'Sent/2.jpg': 'bb' },
+  },
+  {
+    what: 'two of a burst give way to the next ones with their own titles',
+    before: async () => {
+      await series(TIMES['one second']);
+      await bringTwo(TIMES['one second']!, 'n');
+    },
+    happens: () => {
+      for (const name of ['1.jpg', '2.jpg']) move(`out/${name}`, name);
+    },
+    expected: { '1.jpg': 'xnx-', '2.jpg': 'yny-', '3.jpg': 'cc' },
   },
   {
     what: 'scans without a time are numbered anew, and a new one comes in front',
@@ -309,6 +410,43 @@ const SCENES: Scene[] = [
     happens: () => remove('1.jpg'),
     expected: { 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
   },
+  ...Object.entries({ '1.jpg': 'copy.jpg', 'copy.jpg': '1.jpg' }).map(([sent, other]) => ({
+    what: `of two that are one to the last digit, ${sent} was sent and is deleted, and the other renamed at once`,
+    before: async () => {
+      await series();
+      copy('1.jpg', 'copy.jpg');
+      await submitAll();
+      unsend(other);
+    },
+    happens: () => [remove(sent), move(other, 'pier.jpg')],
+    expected: { 'pier.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' },
+  })),
+  {
+    what: 'copies with other texts get other names, and so does the folder above others',
+    before: async () => {
+      await take('a', 'Shoot/Getty/1.jpg', 1);
+      copy('Shoot/Getty', 'Shoot/Adobe');
+      for (const name of ['1', '2', '3']) {
+        copy('Shoot/Getty/1.jpg', `Day/${name}.jpg`);
+        write(`Day/${name}.jpg`, 'more '.repeat(Number(name)));
+      }
+      await submitAll();
+      for (const [index, name] of ['Shoot/Adobe/1.jpg', 'Day/1.jpg', 'Day/2.jpg', 'Day/3.jpg'].entries())
+        getDb().prepare('UPDATE image_metadata SET title = ? WHERE file_path = ?').run(`${index}`, at(name));
+      unsend('Shoot/Adobe/1.jpg', 'Day/1.jpg', 'Day/3.jpg');
+    },
+    happens: () => {
+      move('Shoot', 'Pier');
+      for (const [from, to] of ['1z', '2x', '3y']) move(`Day/${from}.jpg`, `Day/${to}.jpg`);
+    },
+    expected: {
+      'Pier/Getty/1.jpg': 'aa',
+      'Pier/Adobe/1.jpg': 'a0-',
+      'Day/x.jpg': 'a2',
+      'Day/y.jpg': 'a3-',
+      'Day/z.jpg': 'a1-',
+    },
+  },
   {
     what: 'one is deleted after its copy was edited',
     before: async () => {
@@ -336,9 +474,8 @@ const SCENES: Scene[] = [
       await series();
       copy('1.jpg', 'Backup/1.jpg');
       await submitAll();
-      const copied = at('Backup/1.jpg');
-      getDb().prepare('DELETE FROM adobe_submissions WHERE file_path = ?').run(copied);
-      getDb().prepare('UPDATE image_metadata SET picture = NULL WHERE file_path = ?').run(copied);
+      unsend('Backup/1.jpg');
+      getDb().prepare('UPDATE image_metadata SET picture = NULL WHERE file_path = ?').run(at('Backup/1.jpg'));
     },
     happens: async () => {
       move('1.jpg', 'pier.jpg');
@@ -353,8 +490,7 @@ const SCENES: Scene[] = [
       copy('New/1.jpg', 'Sent/pier.jpg');
       copy('New/1.jpg', 'Old/1.jpg');
       await submitAll();
-      for (const name of ['New/1.jpg', 'Old/1.jpg'])
-        getDb().prepare('DELETE FROM adobe_submissions WHERE file_path = ?').run(at(name));
+      unsend('New/1.jpg', 'Old/1.jpg');
     },
     happens: async () => {
       remove('New/1.jpg');
@@ -427,7 +563,12 @@ async function openAll(): Promise<void> {
   }
 }
 
-const WATCHERS = { 'nobody looks': async () => {}, 'a page shows them at once': openAll };
+const WATCHERS: Record<string, () => Promise<unknown>> = {
+  'nobody looks': async () => {},
+  'a page shows them at once': openAll,
+  // As the watcher does it.
+  'two looks begin at once': () => Promise.all([drainFileChanges(), forgetVanished()]),
+};
 
 test.each(
   SCENES.flatMap((scene) => Object.entries(WATCHERS).map(([who, looks]) => ({ ...scene, who, looks }))),
@@ -465,6 +606,72 @@ test('a look that takes long takes no name for that of the photo which it had at
   await followPictures([at('1.jpg'), at('2.jpg')]);
   await swap();
   expect(records()).toEqual({ '1.jpg': 'aa', '2.jpg': 'bb', '3.jpg': 'cc' });
+});
+
+test('edited photos keep their records although two look at once', async () => {
+  await series();
+  const { readPictureMark: read } = await vi.importActual<typeof pictureMark>(
+    '../../metadata/embedded/picture-mark',
+  );
+  for (const name of ['1.jpg', '2.jpg']) copy(name, `Originals/${name}`);
+  await take('x', '1.jpg', 1);
+  await take('y', '2.jpg', 2);
+  const all = filesIn();
+  // Its first read takes longer than the whole other look.
+  vi.mocked(readPictureMark).mockImplementationOnce(async (...asked) => {
+    await followPictures(all);
+    return read(...asked);
+  });
+  await followPictures(all);
+  await settle();
+  expect(records()).toEqual({
+    '1.jpg': 'xa',
+    '2.jpg': 'yb',
+    '3.jpg': 'cc',
+    'Originals/1.jpg': 'a-',
+    'Originals/2.jpg': 'b-',
+  });
+});
+
+test('who opens a photo before all is told of where another program has moved it costs it nothing', async () => {
+  await series(TIMES['no time']);
+  move('1.jpg', 'Sent/1.jpg');
+  await take('x', '1.jpg', undefined, 'x');
+  queueFileAdd(at('1.jpg'));
+  await followAtOnce([at('1.jpg')]);
+  await settle();
+  expect(records()).toEqual({ '1.jpg': 'xx-', '2.jpg': 'bb', '3.jpg': 'cc', 'Sent/1.jpg': 'aa' });
+});
+
+test('a press waits two seconds for a share that is silent, and the record follows later', async () => {
+  await series();
+  move('1.jpg', 'pier.jpg');
+  tell();
+  const { readPictureMark: read } = await vi.importActual<typeof pictureMark>(
+    '../../metadata/embedded/picture-mark',
+  );
+  let answer = () => {};
+  const silence = new Promise<void>((end) => (answer = end));
+  vi.mocked(readPictureMark).mockImplementationOnce((...asked) => silence.then(() => read(...asked)));
+  const begun = performance.now();
+  await followForPress([at('pier.jpg')]);
+  expect(performance.now() - begun).toBeLessThan(10_000);
+  expect(records()['pier.jpg']).toBe('a-');
+  answer();
+  await vi.waitFor(() => expect(records()['pier.jpg']).toBe('aa'));
+});
+
+test('who moves a folder waits for new photos elsewhere only if one is missing', async () => {
+  await series();
+  await take('n', 'New/9.jpg', 9);
+  tell();
+  vi.mocked(readPictureMark).mockClear();
+  await followLast();
+  expect(readPictureMark).not.toHaveBeenCalled();
+  move('1.jpg', 'New/pier.jpg');
+  tell();
+  await followLast();
+  expect(records()).toMatchObject({ 'New/9.jpg': 'n-', 'New/pier.jpg': 'aa' });
 });
 
 test('who opens an edited photo, or one beside a deleted one, does not wait for all that are just coming', async () => {

@@ -1,3 +1,4 @@
+import { sep } from 'node:path';
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
@@ -6,24 +7,24 @@ import type { FileState } from '../../media/replace-original';
 import { filesWithout, markOf } from '../../metadata/dates/stored-date-tags';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
 import { notePictures, readPictureMark, writtenPicture } from '../../metadata/embedded/picture-mark';
-import { knownAmong } from '../../metadata/metadata-index';
+import { getEditableMetadata, knownAmong } from '../../metadata/metadata-index';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isHeld, isRetracted } from '../../sources/index-gate';
-import { isVideoFile } from '../../sources/scanner';
-import { photoTimeAt, photoTimeOf } from '../../status-controller/replaced-files';
+import { photoTimeOf } from '../../status-controller/replaced-files';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted } from '../../storage/moved-files';
 import { rowForm, storedForm } from '../../storage/stored-paths';
 import { keepDeleted } from './deleted-outside';
 import { findGone } from './gone-files';
-import { folderOf, followEach, followFile, nameKey, statEach } from './moved-outside';
+import { folderOf, followEach, followFile, isNamedLike, mayReceive, statEach } from './moved-outside';
 import { deleteFileRecordsFromDb } from './rekey-file';
 import { forgetInJobs } from './rekey-jobs';
 
 /*
  * Other programs number a series anew, let two photos swap their names, and write into photos while they rename them. So
  * what is stored about a photo follows its picture. What has no mark yet, or is only in a cloud, is left to
- * `moved-outside.ts`, which goes by names, sizes and times.
+ * `moved-outside.ts`, which goes by names, sizes and times. Edits and exports take the places of their photos, too: from
+ * there the record does not leave.
  */
 
 interface Known {
@@ -31,8 +32,9 @@ interface Known {
   number: number;
   picture: string | null;
   mayBeNew: number;
-  /** Size and time of the file that was read, if that was long ago. */
-  oldState: string | null;
+  /** Size and time of the file that was read. */
+  state: string | null;
+  isOld: number;
 }
 
 /** What lies at a path, and what the index has there. */
@@ -46,22 +48,28 @@ interface Place extends Partial<FileState> {
 
 type KnownPlace = Place & { known: Known };
 
+const stateOf = ({ size = 0, mtimeMs = 0 }: Place) => markOf({ size, mtimeMs });
+
 /** Few, for somebody may press a button meanwhile. */
 const READS_AT_ONCE = 16;
 const slots = createDriveSlots(8);
 
 /**
  * Lets the records follow whose pictures lie at these paths by now. `others` have come or changed, too: they are looked at
- * when one of these photos is missing, or has taken the place of another. Gives what came: some have no record yet.
+ * when one of these photos is missing, or has taken the place of another. Gives those whose pictures are not noted yet:
+ * they have no record, or nobody can tell yet where theirs belongs.
  */
 export async function followPictures(
   paths: readonly string[],
   others: Iterable<string> = [],
 ): Promise<readonly Place[]> {
   const places = await lookAround(paths, others);
-  const arrivals = places.filter(hasArrived);
-  const lost = places.filter(isLost);
-  const { moves, replaced } = await choosePlaces(lost, arrivals);
+  const undecided = findUndecided(places);
+  const decided = places.filter((place) => !undecided.has(place));
+  lastUndecided = new Map(Array.from(undecided, (place) => [place.path, place]));
+  const versions = await findVersions(decided);
+  // From here nothing waits until the replaced ones are forgotten, or another look would go by them.
+  const { moves, replaced } = choosePlaces(places, versions);
   forgetReplaced(replaced);
   await forgetInJobs(replaced.map(({ path }) => path));
   await followEach(inOrder(moves), ({ known, from, to }) => {
@@ -72,8 +80,8 @@ export async function followPictures(
     if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
-  notePictures(places);
-  return arrivals;
+  notePictures(decided);
+  return places.filter(({ path, picture }) => picture && knownAt(path)?.picture !== picture);
 }
 
 /** Another photo may have been read in its place. Its own time tells whether the page goes on asking. */
@@ -100,32 +108,40 @@ const hasArrived = ({ picture, known }: Place) => picture !== undefined && pictu
 const isLost = (place: Place): place is KnownPlace =>
   Boolean(place.known?.picture) && (place.isGone === true || hasArrived(place));
 
+/** Those whose pictures are not among the arrived ones. */
+function findMissing(places: Iterable<Place>): KnownPlace[] {
+  const all = [...places];
+  const arrived = new Set(all.filter(hasArrived).map(({ picture }) => picture));
+  return all.filter(isLost).filter(({ known }) => !arrived.has(known.picture!));
+}
+
 /** With the places from which these pictures have come, and so on. */
 async function lookAround(paths: readonly string[], others: Iterable<string>): Promise<Place[]> {
   const places = new Map<string, Place>();
   const keyOf = (path: string) => rowForm(storedForm(path));
-  const lookAtNew = async (asked: Iterable<string>) => {
+  const lookAtNew = async (asked: Iterable<string>, recall = false) => {
     let next = [...asked];
     while (next.length > 0) {
       const unseen = new Map(next.map((path) => [keyOf(path), path]));
       for (const key of places.keys()) unseen.delete(key);
-      const found = await lookAt([...unseen.values()].filter((path) => !isHeld(path) && !isRetracted(path)));
+      const open = [...unseen.values()].filter((path) => !isHeld(path) && !isRetracted(path));
+      const found = await lookAt(open, recall);
       for (const place of found) places.set(keyOf(place.path), place);
       next = found.filter(hasArrived).flatMap(({ picture }) => placesOf(picture!));
     }
   };
-  const findMissing = () => {
-    const arrived = new Set([...places.values()].filter(hasArrived).map(({ picture }) => picture));
-    return [...places.values()].filter(isLost).filter(({ known }) => !arrived.has(known.picture!));
-  };
   await lookAtNew(paths);
-  if (findMissing().length === 0) return [...places.values()];
+  if (findMissing(places.values()).length === 0) return [...places.values()];
+  const wanted = new Set(places.values());
   const rest = [...others];
-  await lookAtNew(knownAmong(rest));
-  // Thousands may just be coming, and whoever has opened an edited photo need not wait for them.
-  for (const place of findMissing()) {
-    if (!(await hasLeft(place))) continue;
-    await lookAtNew(rest);
+  await lookAtNew(knownAmong(rest), true);
+  const strangers = rest.filter((path) => !places.has(keyOf(path)));
+  // Thousands may just be coming, and whoever has opened an edited photo need not wait for them. Another one is looked for
+  // only if it has to make room.
+  for (const place of strangers.length > 0 ? findMissing(places.values()) : []) {
+    const isConcerned = wanted.has(place) || placesOf(place.picture!).length > 0;
+    if (!isConcerned || !(await hasLeft(place))) continue;
+    await lookAtNew(strangers);
     break;
   }
   return [...places.values()];
@@ -141,7 +157,10 @@ function placesOf(picture: string): string[] {
     .map(({ path }) => path);
 }
 
-async function lookAt(paths: readonly string[]): Promise<Place[]> {
+/** By path, of the last look. Else each press after a large export would read all of it again. */
+let lastUndecided: ReadonlyMap<string, Place> = new Map();
+
+async function lookAt(paths: readonly string[], recall: boolean): Promise<Place[]> {
   const found: Place[] = [];
   const files = new Map((await statEach(paths)).map((file) => [file.path, file]));
   const gone = new Set((await findGone(paths.filter((path) => !files.has(path)))).gone);
@@ -150,10 +169,12 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
       const known = knownAt(path);
       const file = files.get(path);
       if (!file) return { path, known, isGone: gone.has(path) };
-      const picture =
-        writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path, file)));
+      const last = recall ? lastUndecided.get(path) : undefined;
+      const remembered = last && stateOf(last) === markOf(file) ? last.picture : writtenPicture(path, file);
+      const picture = remembered ?? (await slots.run(path, () => readPictureMark(path, file)));
       // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
-      if (known?.picture === null && known.oldState === markOf(file)) known.picture = picture ?? null;
+      if (known?.picture === null && known.isOld && known.state === markOf(file))
+        known.picture = picture ?? null;
       return { ...file, known, picture };
     });
     found.push(...(await Promise.all(looks)));
@@ -163,9 +184,25 @@ async function lookAt(paths: readonly string[]): Promise<Place[]> {
 
 function knownAt(path: string): Known | undefined {
   const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew,
-      iif(cached_at < datetime('now', '-10 minutes'), date_tags_of, NULL) AS oldState
+      date_tags_of AS state, cached_at < datetime('now', '-10 minutes') AS isOld
     FROM image_metadata WHERE file_path = ?`;
   return prepared<Known>(sql).get(storedForm(path));
+}
+
+/**
+ * Where another picture lies, which no record knows, while the photo's own came nowhere. Mostly it was edited, but it may
+ * also have left for a folder of which nobody has heard yet. Who looks at all that came may take it for edited.
+ */
+function findUndecided(places: readonly Place[]): ReadonlySet<Place> {
+  const isUndecided = ({ picture, isGone }: Place) => !isGone && placesOf(picture!).length === 0;
+  return new Set(findMissing(places).filter(isUndecided));
+}
+
+/** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
+async function findVersions(places: readonly Place[]): Promise<ReadonlySet<Place>> {
+  const versions = new Set<Place>();
+  for (const place of places.filter(isLost)) if (!(await hasLeft(place))) versions.add(place);
+  return versions;
 }
 
 interface Move {
@@ -175,57 +212,90 @@ interface Move {
 }
 
 /** Where the lost records go, and those that have to make room although their pictures came nowhere. */
-async function choosePlaces(lost: readonly KnownPlace[], arrivals: readonly Place[]) {
-  const lostAt = new Set<Place>(lost);
-  // The last counts first: what lies in the place of another photo has moved there, and the others may be copies of it.
-  const copiesFirst = arrivals.toSorted((one, other) => Number(lostAt.has(one)) - Number(lostAt.has(other)));
-  const arrived = new Map(groupBy(copiesFirst, ({ picture }) => picture!));
-  const fitting = new Map<KnownPlace, readonly Place[]>();
-  for (const place of lost) {
-    const alike = arrived.get(place.known.picture!);
-    if (!alike) continue;
-    const isFree = await hasLeft(place);
-    fitting.set(place, isFree ? alike : alike.filter((other) => lostAt.has(other)));
-  }
-  const taken = new Set<Place>();
+function choosePlaces(places: readonly Place[], versions: ReadonlySet<Place>) {
+  // Another look may have been faster.
+  const isStillLost = ({ path, known }: KnownPlace) => knownAt(path)?.picture === known.picture;
+  const lost = places.filter(isLost).filter(isStillLost);
+  const arrived = new Map(groupBy(places.filter(hasArrived), ({ picture }) => picture!));
+
+  // A record leaves a new version only for the place of another photo, with which it may have swapped names.
+  const placesFor = (record: KnownPlace) => {
+    const alike = arrived.get(record.known.picture!) ?? [];
+    return versions.has(record) ? alike.filter(isLost) : alike;
+  };
+  const stays = new Set<Place>(
+    lost.filter((record) => versions.has(record) && placesFor(record).length === 0),
+  );
   const chosen = new Map<KnownPlace, Place>();
-  for (const isNear of NEAREST_FIRST) {
-    for (const [place, others] of fitting) {
-      if (chosen.has(place)) continue;
-      const found = others.findLast((other) => !taken.has(other) && isNear(place.path, other.path));
-      if (!found) continue;
-      chosen.set(place, found);
-      taken.add(found);
+  const taken = new Set(stays);
+  const leaving = lost.filter((record) => !stays.has(record));
+  for (const [picture, records] of groupBy(leaving, ({ known }) => known.picture!)) {
+    // Of so many, their names, sizes and times tell more.
+    if (records.length * (arrived.get(picture)?.length ?? 0) > MOST_ALIKE ** 2) continue;
+    const pairs = records.flatMap((record) => placesFor(record).map((file): Pair => ({ record, file })));
+    for (const { record, file } of pairs.sort(byNearness).reverse()) {
+      if (chosen.has(record) || taken.has(file)) continue;
+      chosen.set(record, file);
+      taken.add(file);
     }
   }
-  const moves = [...chosen].map(([{ known }, { path }]): Move => ({ known, from: known.path, to: path }));
-  return { moves, replaced: lost.filter((place) => taken.has(place) && !chosen.has(place)) };
+  // An export that was moved over its photo has the record of that one.
+  const isPartOfAnother = ({ isGone, known }: KnownPlace) =>
+    isGone && arrived.get(known.picture!)?.some((file) => stays.has(file));
+  return {
+    moves: Array.from(chosen, ([{ known }, { path }]): Move => ({ known, from: known.path, to: path })),
+    replaced: leaving.filter(
+      (record) => !chosen.has(record) && (taken.has(record) || isPartOfAnother(record)),
+    ),
+  };
 }
 
-const isSameFolder = (one: string, other: string) => folderOf(one) === folderOf(other);
-const isSameName = (one: string, other: string) => nameKey(one) === nameKey(other);
+interface Pair {
+  record: KnownPlace;
+  file: Place;
+}
 
-/** Of several that are alike, none takes a place that is nearer to another. */
-const NEAREST_FIRST = [
-  (one: string, other: string) => isSameFolder(one, other) && isSameName(one, other),
-  isSameFolder,
-  isSameName,
-  () => true,
+/** The nearest is last. Each line counts only where those before are equal. Of equal pairs the last has come last. */
+function byNearness(one: Pair, other: Pair): number {
+  for (const nearnessOf of NEARNESS) {
+    const difference = nearnessOf(one) - nearnessOf(other);
+    if (difference !== 0) return difference;
+  }
+  return 0;
+}
+
+const NEARNESS: ((pair: Pair) => number)[] = [
+  ({ record, file }) => Number(folderOf(record.path) === folderOf(file.path)),
+  // Copies may have other texts.
+  ({ record, file }) => Number(record.known.state === stateOf(file)),
+  ({ record, file }) => countEqualNames(record.path, file.path),
+  // It has more to lose.
+  ({ record }) => Number(!mayReceive(record.path)),
+  // What lies in the place of another photo has moved there, and the others may be copies of it.
+  ({ file }) => Number(isLost(file)),
 ];
 
-/** Else it was edited, and its earlier picture is a copy that somebody has kept. */
-async function hasLeft(place: KnownPlace): Promise<boolean> {
-  return place.isGone === true || placesOf(place.picture!).length > 0 || isOtherShot(place);
+/** From the end on: a folder above them may have got another name. */
+function countEqualNames(one: string, other: string): number {
+  const [names, others] = [one, other].map((path) => path.normalize().split(sep).reverse());
+  const differs = names!.findIndex((name, at) => name !== others![at]);
+  return differs < 0 ? names!.length : differs;
 }
 
-/** Whether what lies there now was surely taken at another time. */
-async function isOtherShot({ path, known }: KnownPlace): Promise<boolean> {
-  if (known.mayBeNew) return true;
-  const before = photoTimeAt(path);
-  if (!before || isVideoFile(path)) return false;
-  const now = await parseMetadataFromFile(path).catch(() => undefined);
-  const taken = photoTimeOf(now?.dateCreated);
-  return taken !== undefined && taken !== before;
+/** Whether another photo lies there now, and no new version of this one. */
+async function hasLeft({ path, known, picture, isGone }: KnownPlace): Promise<boolean> {
+  if (isGone || known.mayBeNew) return true;
+  const others = placesOf(picture!);
+  if (others.some((other) => !isNamedLike(path, other) || !mayReceive(other))) return true;
+  const before = getEditableMetadata(path);
+  const now = others[0]
+    ? getEditableMetadata(others[0])
+    : await parseMetadataFromFile(path).catch(() => undefined);
+  const [earlier, later] = [before, now].map((photo) => photoTimeOf(photo?.dateCreated));
+  if (earlier && later && earlier !== later) return true;
+  // Whoever edits a photo may correct its title, too. But what was elsewhere may be the next of a burst.
+  if (earlier && later && !others[0]) return false;
+  return Boolean(before?.title && now?.title && before.title !== now.title);
 }
 
 /** Each comes to a free place. Where they swap their names, one waits aside. */

@@ -4,6 +4,7 @@ import { getMediaType } from '../../../../common/library/media-types';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
+import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { storedFilesAt } from '../../metadata/dates/stored-date-tags';
 import { notePictures } from '../../metadata/embedded/picture-mark';
@@ -96,7 +97,7 @@ export async function drainFileChanges(): Promise<void> {
   if (additions.size === 0 && deletions.size === 0) return;
   const arrived = takeAdditions();
   const seen = seenNow();
-  const pictures = await followSeen();
+  const pictures = await followSeen([...unseen.keys()]);
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
@@ -151,18 +152,28 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
 }
 
 /** Lets what is stored follow the pictures that lie at these paths by now. Never fails. */
-async function followSeen(wanted: readonly string[] = [...unseen.keys()]) {
-  const seen = seenNow(wanted);
+async function followSeen(asked?: readonly string[]) {
   try {
+    const wanted = asked ?? (await changedOrGone());
+    const seen = seenNow(wanted);
     const pictures = await followPictures(wanted, unseen.keys());
-    // The others have no record yet for their marks. They are looked at again before they are registered.
-    const known = new Set(knownAmong(wanted));
-    forgetSeen(seen.filter(([path]) => known.has(path)));
+    // The others are looked at again with all that came.
+    const [known, open] = [new Set(knownAmong(wanted)), new Set(pictures.map(({ path }) => path))];
+    forgetSeen(seen.filter(([path]) => known.has(path) && !open.has(path)));
     return pictures;
   } catch (error) {
     log(`could not follow pictures: ${errorText(error)}`);
     return [];
   }
+}
+
+/** Of the photos that the index knows. Thousands of new ones may just be coming to a slow share. */
+async function changedOrGone(): Promise<string[]> {
+  const found = knownAmong([...unseen.keys()]);
+  for await (const paths of inTurns(vanishedNow())) {
+    for (const path of paths) found.push(...storedFilesAt(path).map((file) => file.path));
+  }
+  return found;
 }
 
 type Seen = readonly (readonly [path: string, change: number | undefined])[];
@@ -198,6 +209,16 @@ export async function followAtOnce(
   await followSeen([...strangers, ...gone.filter((path) => names.has(nameKey(path)))]);
   await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   await bringBack(came.values(), vanishedNow(), wanted);
+}
+
+const LONGEST_PRESS_MS = 2000;
+
+/**
+ * The same for whoever opens or presses something and waits for the answer. On a slow share the look goes on by itself, for
+ * nothing is sent yet: each run looks again.
+ */
+export async function followForPress(wanted: readonly string[]): Promise<void> {
+  await within(LONGEST_PRESS_MS, followAtOnce(wanted));
 }
 
 /**

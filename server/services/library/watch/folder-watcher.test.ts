@@ -462,6 +462,9 @@ test.each([
   ['is just being registered', true],
 ])('what has made room while the program was closed is found in a folder that %s', async (_, isMet) => {
   const [first, second] = ['1', '2'].map((name) => makeFile(`Photos/Old/${name}.mp4`)) as [string, string];
+  // Out of some archives all have one time.
+  writeFileSync(second, `${readFileSync(second, 'utf8')}, and longer`);
+  for (const file of [first, second]) utimesSync(file, 1_800_000_000, 1_800_000_000);
   makeFile('Photos/Done/9.mp4');
   await watch(root);
   for (const file of [first, second]) {

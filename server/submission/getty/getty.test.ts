@@ -11,6 +11,7 @@ import { batchListPath } from './portal/api/batch-list';
 import { timeZone } from './portal/api/csv-template';
 import { makeS3Key } from './portal/api/s3-upload';
 import { ownAmong, type Tile } from './portal/page/tiles';
+import { uploadFiles } from './portal/page/upload';
 import { isSignedInAddress } from './portal/urls';
 import { listedOutcome, type Outcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
@@ -73,6 +74,27 @@ describe('the files of a run', () => {
     const left = gettyStoreRead.getStatusForFiles(paths);
     expect(paths.map((path) => left.has(path))).toEqual([true, true, false]);
   });
+});
+
+it('an upload waits no longer than its limit for a page that hangs', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const uploadFile = vi.fn();
+  const page = {
+    url: () => 'https://esp.gettyimages.com/contribute/batches/7',
+    waitForSelector: async () => ({ uploadFile }),
+    // The browser's driver gives each question up after ten minutes.
+    evaluate: () => new Promise((_, reject) => setTimeout(reject, 600_000)),
+    isClosed: () => false,
+    browser: () => ({ connected: true }),
+  } as unknown as Page;
+  const over = vi.fn();
+  const { signal } = new AbortController();
+  uploadFiles({ page, batchId: '7' }, ['a.jpg'], () => {}, signal).then(over, over);
+  await vi.waitFor(() => expect(uploadFile).toHaveBeenCalled());
+  // Its limit is 5 minutes.
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(over).toHaveBeenCalledWith(undefined);
 });
 
 describe('metadata', () => {

@@ -1,7 +1,7 @@
 /* Files through the batch page's own upload control. */
 import { resolve } from 'node:path';
 import type { ElementHandle, Page } from 'puppeteer-core';
-import { createAwakeClock, sleep } from '../../../../lib/waits';
+import { createAwakeClock, sleep, within } from '../../../../lib/waits';
 import type { DomParent } from '../../../browser/page-dom';
 import { waitUntil } from '../../../browser/page-steps';
 import { uploadLimitMs } from '../../../core/files/upload-limit';
@@ -13,8 +13,8 @@ import { appears, type BatchPage, countMatches, isAtBatch, reload } from './step
 const INITIAL_WAIT_MS = 10_000;
 const SKELETON_STABLE_MS = 10_000;
 const SKELETON_POLL_MS = 15_000;
-/** No two looks lie further apart, unless the computer has slept. */
-const BETWEEN_LOOKS_MS = 60_000;
+/** For a page that hangs. So no two looks lie much further apart, unless the computer has slept. */
+const LONGEST_LOOK_MS = 60_000;
 const POST_UPLOAD_DELAY_MS = 10_000;
 
 declare const document: DomParent;
@@ -64,14 +64,14 @@ async function waitForPlaceholdersToGo(
   onStep: (message: string) => void,
   signal: AbortSignal,
 ): Promise<void> {
-  const awakeFor = createAwakeClock(BETWEEN_LOOKS_MS);
+  const awakeFor = createAwakeClock(LONGEST_LOOK_MS);
   let noneSince: number | undefined;
   while (awakeFor() < limitMs) {
-    const count = await countMatches(page, SKELETON_SEL).catch((error: unknown) => {
+    const looked = await within(LONGEST_LOOK_MS, countMatches(page, SKELETON_SEL), signal).catch((error) => {
       // A closed window will never count anything again.
       if (page.isClosed() || !page.browser().connected) throw error;
-      return 1;
     });
+    const count = looked?.outcome === 'done' ? looked.value : 1;
     noneSince = count === 0 ? (noneSince ?? Date.now()) : undefined;
     if (noneSince === undefined) onStep(`Still processing — skeletons: ${count}`);
     else if (Date.now() - noneSince < SKELETON_STABLE_MS)

@@ -5,18 +5,23 @@ import { sleep } from './waits';
 export const RENAME_MAX_ATTEMPTS = 5;
 const RENAME_RETRY_DELAY_MS = 200;
 
-/**
- * Moves `from` over `to`, a file that the user may be previewing. Its previews are ended first; the retries
- * cover the time they take to let go. A lock that lasts longer fails with the message "file_in_use".
- */
+/** Moves `from` over `to`, a file that the user may be previewing. */
 export async function renameWithRelease(from: string, to: string): Promise<void> {
-  blockPaths([to]);
+  await withRelease(to, () => fs.rename(from, to));
+}
+
+/**
+ * Replaces a file in a way of its own. Its previews are ended first; the retries cover the time they take to let go. A
+ * lock that lasts longer fails with the message "file_in_use".
+ */
+export async function withRelease<Result>(file: string, replace: () => Promise<Result>): Promise<Result> {
+  blockPaths([file]);
   try {
-    await untilReleased(() => fs.rename(from, to));
+    return await untilReleased(replace);
   } catch (error) {
     throw isLockError(error) ? new Error('file_in_use') : error;
   } finally {
-    unblockPaths([to]);
+    unblockPaths([file]);
   }
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import sharp from 'sharp';
@@ -53,6 +54,8 @@ const TITLE = 'Golden harbour at sunset';
 const PHOTO = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
   .jpeg()
   .toBuffer();
+/** No two are alike, or what is stored about one would follow to another, also to that of a later test. */
+const newPhoto = () => Buffer.concat([PHOTO, Buffer.from(randomUUID())]);
 const eventually = <T>(look: () => T) => expect.poll(look);
 
 let model: ModelServer;
@@ -78,7 +81,7 @@ afterEach(async () => {
 });
 
 function photos(...names: string[]): string[] {
-  for (const name of names) writeFileSync(at(name), PHOTO);
+  for (const name of names) writeFileSync(at(name), newPhoto());
   return names.map((name) => at(name));
 }
 
@@ -164,6 +167,7 @@ describe('a batch', () => {
 
   test('with a model that hangs: outlives its page, refuses a second, and ends at Stop with the file untouched', async () => {
     const paths = photos('a.jpg', 'b.jpg', 'c.jpg');
+    const before = readFileSync(paths[1]!);
     failChats(undefined, 'hang');
     const first = await startBatch(paths);
     await eventually(() => model.chats().length).toBe(2);
@@ -181,7 +185,7 @@ describe('a batch', () => {
       'processing b.jpg 1',
       'batch_done  1',
     ]);
-    expect(readFileSync(paths[1]!)).toEqual(PHOTO);
+    expect(readFileSync(paths[1]!)).toEqual(before);
     expect(await read(call('/api/ai/batch/status'))).toEqual([200, { running: false }]);
   });
 
@@ -277,7 +281,7 @@ describe('a batch', () => {
 
   test('goes on elsewhere after another program has deleted the last photo of a workspace', async () => {
     const [deleted, other] = [...photos('a.jpg'), `${otherDrive}/b.jpg`] as [string, string];
-    writeFileSync(other, PHOTO);
+    writeFileSync(other, newPhoto());
     model.state.fault = () => {
       rmSync(deleted, { force: true });
       queueFileDelete(deleted);

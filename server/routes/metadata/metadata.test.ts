@@ -125,7 +125,7 @@ test('a saved edit clears what it leaves out, but keeps the releases', async () 
   const written = [
     path,
     expect.objectContaining({ title: edit.title, copyright: '' }),
-    expect.any(Function),
+    expect.anything(),
   ] as const;
   await vi.waitFor(() => expect(writeMetadata).toHaveBeenLastCalledWith(...written));
 });
@@ -187,7 +187,7 @@ test('a patch changes what it names, in all files or in none', async () => {
     },
   ]);
   expect(body.results[0].metadata).not.toHaveProperty('folderForcedFlags');
-  const written = [b, { title: patch.title }, expect.any(Function)] as const;
+  const written = [b, { title: patch.title }, expect.anything()] as const;
   await vi.waitFor(() => expect(writeMetadata).toHaveBeenCalledWith(...written));
 
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });

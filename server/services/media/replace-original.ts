@@ -4,7 +4,8 @@ import { join, parse } from 'node:path';
 import { copyFinderMarks } from '../../lib/finder-marks';
 import { isGone } from '../../lib/is-gone';
 import { reachDisk } from '../../lib/reach-disk';
-import { renameWithRelease } from '../../lib/rename-with-release';
+import { withRelease } from '../../lib/rename-with-release';
+import { lookAndRename, type Original } from './look-and-rename';
 
 export type FileState = Pick<Stats, 'size' | 'mtimeMs'>;
 
@@ -25,6 +26,9 @@ export async function assertWritable(filePath: string, { mode }: Stats): Promise
   });
 }
 
+/** The code of errors where another file seems to lie in the place than the one that was meant. */
+export const EXCHANGED = 'EXCHANGED';
+
 /**
  * Puts a result in the place of the file that it was made from, which was `original` then. Fails when that has been
  * moved or deleted since, for it must not come back; and when it has changed, for the change would be lost. Gives what
@@ -38,24 +42,34 @@ export async function replaceOriginalFile(draft: string, filePath: string, origi
 }
 
 /** The last step of it. Whoever has made the draft has seen to it that it is on the disk. */
-export async function takePlaceOf(filePath: string, draft: string, original: FileState): Promise<void> {
+export async function takePlaceOf(filePath: string, draft: string, original: Original): Promise<void> {
   await copyFinderMarks(filePath, draft);
-  await assertUnchanged(filePath, original);
-  await renameWithRelease(draft, filePath).catch(async (error) => {
+  let isRefused = false;
+  const replace = () =>
+    lookAndRename(filePath, original, draft).catch((error) => {
+      isRefused ||= error.syscall === 'rename';
+      throw error;
+    });
+  const differing = await withRelease(filePath, replace).catch(async (error) => {
     // Linux may delete a photo on a Windows share, instead of replacing it, because a program has it open. The draft is
-    // all that is left then, so it gets a name of its own.
+    // all that is left then, so it gets a name of its own. Where only the look has failed, the photo has moved.
     const { dir, name, ext } = parse(filePath);
     const ownPlace = join(dir, `${name}_${Date.now()}${ext}`);
-    if (error.code === 'ENOENT' || (await isGone(filePath))) await rename(draft, ownPlace).catch(() => {});
+    const mayBeLost = isRefused && (error.code === 'ENOENT' || (await isGone(filePath)));
+    if (mayBeLost) await rename(draft, ownPlace).catch(() => {});
     throw error;
   });
+  refuseOther(differing);
 }
 
-export async function assertUnchanged(filePath: string, original: FileState): Promise<void> {
-  const now = await stat(filePath);
-  if (now.size !== original.size || now.mtimeMs !== original.mtimeMs) {
-    throw Object.assign(new Error('Another program has changed the file meanwhile'), { code: 'EBUSY' });
-  }
+export async function assertUnchanged(filePath: string, original: Original): Promise<void> {
+  refuseOther(await lookAndRename(filePath, original));
+}
+
+function refuseOther(differing: readonly string[]): void {
+  if (differing.length === 0) return;
+  const code = String(differing) === 'number' ? EXCHANGED : 'EBUSY';
+  throw Object.assign(new Error('Another program has changed the file meanwhile'), { code });
 }
 
 /** As far as it goes: memory cards and some shares have neither owners nor modes. */

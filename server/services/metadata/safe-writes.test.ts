@@ -1,11 +1,12 @@
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { access, type FileHandle, open, rename } from 'node:fs/promises';
+import { access, type FileHandle, open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { shutdownExifTool } from '../media/exiftool-client';
+import { lookAndRename } from '../media/look-and-rename';
 import { replaceOriginalFile } from '../media/replace-original';
 import { closeDatabase } from '../storage/database';
 import { readMetadata } from './embedded/embedded-import';
@@ -13,6 +14,7 @@ import { writeMetadata } from './embedded/exiftool-writer';
 import { EMPTY_DATA, updateFolderData } from './folder-data';
 
 vi.mock('node:fs/promises', { spy: true });
+vi.mock('../media/look-and-rename', { spy: true });
 
 let folder: string;
 const at = (name: string) => join(folder, name);
@@ -66,9 +68,9 @@ test.each([
 test.each(['ENOENT', 'EACCES'])(
   'a photo outlives a share that deletes it instead of replacing it (%s)',
   async (code) => {
-    vi.mocked(rename).mockImplementationOnce(async (_, photo) => {
+    vi.mocked(lookAndRename).mockImplementationOnce(async (photo) => {
       rmSync(photo);
-      throw Object.assign(new Error(code), { code });
+      throw Object.assign(new Error(code), { code, syscall: 'rename' });
     });
     await expect(writeMetadata(at('photo.jpg'), { title: 'New' })).rejects.toThrow(code);
     const left = readdirSync(folder).filter((name) => /^photo_\d+\.jpg$/.test(name));

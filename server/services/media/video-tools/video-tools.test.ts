@@ -28,6 +28,7 @@ import { closeDatabase, getDb } from '../../storage/database';
 import { getExifTool, shutdownExifTool } from '../exiftool-client';
 import { FFMPEG_BIN, FFPROBE_BIN, spawnPromise } from '../ffmpeg';
 import { extractFrame } from '../keyframes';
+import { lookAndRename } from '../look-and-rename';
 import { batchGetVideoInfo } from '../stored-video-info';
 import { probeVideoInfo, readHasAudio } from '../video-probe';
 import { fixVideoFps, previewFpsFix, resolveFpsTarget } from './fps-fix';
@@ -36,6 +37,7 @@ import { muteVideo } from './mute-video';
 import { type LibrarySteps, writeStagedVideo } from './staged-video';
 import { readTrack } from './track';
 
+vi.mock('../look-and-rename', { spy: true });
 vi.mock('../../status-controller/queue/processing-state', () => ({
   getProcessingStateForFiles: vi.fn(() => new Map()),
 }));
@@ -174,7 +176,7 @@ function addToUdta(video: string, box: Buffer): void {
 const BUSY = Object.assign(new Error('busy'), { code: 'EBUSY' });
 
 /** Another program keeps the file open. */
-const lockFiles = () => vi.spyOn(fs, 'rename').mockRejectedValue(BUSY);
+const lockFiles = () => vi.mocked(lookAndRename).mockRejectedValue(BUSY);
 
 describe('muting', () => {
   it('leaves a silent copy with the date of recording beside the video', async () => {

@@ -20,6 +20,7 @@ import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
 import { toWritableMetadata, type WritableMetadata } from '../../../../common/library/writable-metadata';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { isDraft } from '../../../lib/drafts';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
@@ -215,6 +216,37 @@ describe('a write', () => {
     await expect(writeMetadata(path, { title: 'Ours' })).rejects.toMatchObject({ code: 'EBUSY' });
     write.mockRestore();
     expect(readFileSync(path)).toEqual(theirs);
+  });
+
+  it.each([
+    ['leaves the next scan, which has got the name meanwhile, of the same size and time', 'red'],
+    ['writes into a scan whose drive has given it another number meanwhile', '#246'],
+  ])('%s', async (_, background) => {
+    const [path, next] = [join(folder, 'scan.tiff'), join(folder, 'next.tiff')];
+    for (const [scan, colour] of [
+      [path, '#246'],
+      [next, background],
+    ] as const) {
+      const image = sharp({ create: { width: 64, height: 48, channels: 3, background: colour } });
+      await image.tiff({ compression: 'none' }).toFile(scan);
+      utimesSync(scan, 1e9, 1e9);
+    }
+    expect(statSync(next).size).toBe(statSync(path).size);
+    const theirs = readFileSync(next);
+    const client = getExifTool();
+    const writeOurs = client.write.bind(client);
+    const write = vi.spyOn(client, 'write').mockImplementationOnce(async (...args) => {
+      const result = await writeOurs(...args);
+      renameSync(next, path);
+      return result;
+    });
+    const writing = writeMetadata(path, { title: 'Ours' });
+    if (background === 'red') await expect(writing).rejects.toMatchObject({ code: 'EXCHANGED' });
+    else await writing;
+    write.mockRestore();
+    expect(readFileSync(path).equals(theirs)).toBe(background === 'red');
+    expect((await tagsOf(path))['XMP:Title']).toBe(background === 'red' ? undefined : 'Ours');
+    expect(readdirSync(folder).filter(isDraft)).toEqual([]);
   });
 
   it('leaves a JPEG that is still being copied, and not one that was cut off long ago', async () => {

@@ -65,9 +65,9 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function picture(name: string, format: 'jpeg' | 'png' = 'jpeg'): Promise<string> {
+async function picture(name: string, format: 'jpeg' | 'png' = 'jpeg', background = '#246'): Promise<string> {
   const path = join(folder, name);
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } })
+  await sharp({ create: { width: 8, height: 8, channels: 3, background } })
     .toFormat(format)
     .toFile(path);
   return path;
@@ -232,6 +232,32 @@ it('leaves a photo alone while its folder moves', async () => {
   releaseKey(pathKey(folder));
   await until(() => expect(waiting()).toEqual([]));
   expect(await titleIn(path)).toBe('Later');
+});
+
+it('waits for a while where another picture lies than the index knows: the photo may have moved', async () => {
+  const [path, next, other] = [
+    await picture('1.jpg'),
+    await picture('2.jpg', 'jpeg', 'red'),
+    await picture('3.jpg', 'jpeg', 'lime'),
+  ];
+  save([path, next, other], { title: 'Known' });
+  await until(() => expect(waiting()).toEqual([]));
+  renameSync(next, path);
+  const moved = readFileSync(path);
+  save([path, other], { title: 'Mine' });
+  await until(() => expect(waiting()).toEqual([path]));
+  await settled();
+  expect([readFileSync(path).equals(moved), await titleIn(other)]).toEqual([true, 'Mine']);
+
+  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
+  for (let time = 0; time < 2; time++) await resumeFileUpdates();
+  expect(readFileSync(path).equals(moved)).toBe(true);
+  // What still lies where the index knows it has not moved from there.
+  writeFileSync(next, moved);
+  for (let time = 0; time < 2; time++) await resumeFileUpdates();
+  now.mockRestore();
+  expect([await titleIn(path), waiting()]).toEqual(['Mine', []]);
+  expect(busEmit).not.toHaveBeenCalled();
 });
 
 it('new texts reach a photo before or after its upload through a page, and others at any time', async () => {

@@ -11,6 +11,7 @@ import { createBacklog } from '../../../lib/turns/backlog';
 import { fileLocksFree, withFileLock } from '../../../lib/turns/file-lock';
 import { sleep, within } from '../../../lib/waits';
 import { LAST_WRITES_MS } from '../../media/exiftool-client';
+import { EXCHANGED } from '../../media/replace-original';
 import { isHeld } from '../../sources/index-gate';
 import { isVideoFile } from '../../sources/scanner';
 import { checkSourcesFor } from '../../sources/source-probe';
@@ -23,12 +24,13 @@ import {
   type MetadataEntry,
   saveMetadataCacheBatch,
 } from '../metadata-index';
+import { awaitPicture, forgetAwaited, pictureToFind } from './awaited-photos';
 import { creditsToFill, readDefaultCredits } from './default-credits';
 import { callDraftMakers, dismissDraftMakers, draftPlaces, draftTexts } from './drafts/draft-makers';
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
-import { changedFields } from './text-tags';
+import { changedFields, type FileTexts } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
 import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, saveNote } from './write-notes';
 
@@ -127,6 +129,7 @@ export async function stopFileUpdates(): Promise<void> {
   noticeTimer = undefined;
   retryMs = FIRST_RETRY_MS;
   untold.clear();
+  forgetAwaited();
   arrivals.clear();
   updates.clear();
   await within(LAST_WRITES_MS, updates.idle());
@@ -226,9 +229,12 @@ async function updateFile(paths: readonly string[]): Promise<void> {
     const note = readNote(path);
     if (!note || note.isGivenUp) return;
     const [texts, before] = [textsDue(path, note), changes];
+    // Asked now: others may come to these paths during the write, and their records with them.
+    const pictures = paths.map(pictureToFind);
     try {
-      for (const spelling of paths) await writeMetadata(spelling, texts, draftTexts);
+      for (const [at, spelling] of paths.entries()) await writeFor(pictures[at], spelling, texts);
       doubts.delete(key);
+      forgetAwaited(paths);
       if (changes === before) forgetNote(path);
       else settleTexts(path, texts);
     } catch (error) {
@@ -240,6 +246,13 @@ async function updateFile(paths: readonly string[]): Promise<void> {
       if (isPassing) tryAgainLater();
       else tellLater(path, reasonOf(error));
     }
+  });
+}
+
+async function writeFor(picture: string | undefined, filePath: string, texts: FileTexts): Promise<void> {
+  await writeMetadata(filePath, texts, { picture, makeDraft: draftTexts }).catch(async (error) => {
+    if (picture && error.code === EXCHANGED) await awaitPicture(filePath, picture);
+    throw error;
   });
 }
 

@@ -21,7 +21,10 @@ const PLAIN_PIXELS = /\.(tiff?|bmp)$/i;
  * more. Never fails.
  */
 export async function readPictureMark(filePath: string, asSeen?: FileState): Promise<string | undefined> {
-  if (await isOnlyInCloud(filePath)) return undefined;
+  return (await isOnlyInCloud(filePath)) ? undefined : markPicture(filePath, asSeen);
+}
+
+async function markPicture(filePath: string, asSeen?: FileState): Promise<string | undefined> {
   const file = await open(filePath).catch(() => undefined);
   try {
     if (!file) return undefined;
@@ -39,6 +42,18 @@ export async function readPictureMark(filePath: string, asSeen?: FileState): Pro
   } finally {
     await file?.close();
   }
+}
+
+/** The picture that the index knows at this path. To be asked together with the texts that it is to get. */
+export function knownPicture(filePath: string): string | undefined {
+  const sql = 'SELECT picture FROM image_metadata WHERE file_path = ?';
+  return prepared<{ picture: string | null }>(sql).get(storedForm(filePath))?.picture ?? undefined;
+}
+
+/** Whether something else is surely to be seen there. For whoever reads all of the file next. Never fails. */
+export async function hasOtherPicture(filePath: string, picture: string): Promise<boolean> {
+  const found = await markPicture(filePath);
+  return found !== undefined && found !== picture;
 }
 
 /**

@@ -4,9 +4,9 @@ import { errorText } from '../../../lib/error-text';
 import { busEmit, hasBusReader } from '../../../lib/http/event-bus';
 import { checkSourceFor } from '../../sources/source-probe';
 
-/** No room, a drive that is away, a file or an index in use, a computer that is short of something. */
+/** No room, a drive that is away, a file or an index in use, another photo there, a computer that is short of something. */
 const PASSING_CODES =
-  /^E(NOSPC|DQUOT|NOENT|NOTDIR|IO|NODEV|NXIO|STALE|NOTCONN|HOST\w+|NET\w+|CONN\w+|TIMEDOUT|BUSY|AGAIN|[MN]FILE|NOMEM)$|^SQLITE_(BUSY|FULL)/;
+  /^E(NOSPC|DQUOT|NOENT|NOTDIR|IO|NODEV|NXIO|STALE|NOTCONN|HOST\w+|NET\w+|CONN\w+|TIMEDOUT|BUSY|AGAIN|[MN]FILE|NOMEM)$|^SQLITE_(BUSY|FULL)|^EXCHANGED$/;
 /** Ours, and those of a client that was ended with the program. */
 const PASSING_TEXTS = /file_in_use|is ending|has ended|does not start/;
 

@@ -1,9 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { availableParallelism } from 'node:os';
 import { startApart } from '../../../../lib/apart/script-process';
-import type { FileTexts } from '../text-tags';
-import type { TextWish } from './grouped-drafts';
-import { makeTextDraft, type TextDraft } from './text-drafts';
+import { makeTextDraft, type TextDraft, type TextWish } from './text-drafts';
 
 /**
  * Who makes the drafts. Each of them costs the server some milliseconds in which it answers nobody, so while many files
@@ -65,19 +63,15 @@ export function dismissDraftMakers(): void {
   for (const { child } of makers) if (child.connected) child.disconnect();
 }
 
-export async function draftTexts(
-  filePath: string,
-  texts: FileTexts,
-  ownMtimeMs?: number,
-): Promise<TextDraft> {
+export async function draftTexts(wish: TextWish): Promise<TextDraft> {
   const [maker] = [...makers]
     .filter(({ child }) => child.connected)
     .sort((a, b) => a.open.size - b.open.size);
-  if (!maker) return makeTextDraft(filePath, texts, ownMtimeMs);
+  if (!maker) return makeTextDraft(wish);
   return new Promise((resolve, reject) => {
-    const wish: DraftWish = { id: ++lastId, filePath, texts, ownMtimeMs };
-    maker.open.set(wish.id, { resolve, reject });
-    maker.child.send(wish, () => {});
+    const asked: DraftWish = { ...wish, id: ++lastId };
+    maker.open.set(asked.id, { resolve, reject });
+    maker.child.send(asked, () => {});
   });
 }
 

@@ -1,28 +1,22 @@
 import { basename, dirname, join } from 'node:path';
 import { draftIn } from '../../../../lib/drafts';
 import { getExifTool } from '../../../media/exiftool-client';
-import type { FileTexts } from '../text-tags';
 import {
   completeDraft,
   type DraftPlan,
   makeDraft,
   planDraft,
   type TextDraft,
+  type TextWish,
   writeArgs,
 } from './text-drafts';
-
-export interface TextWish {
-  filePath: string;
-  texts: FileTexts;
-  ownMtimeMs?: number;
-}
 
 /**
  * Drafts of many files. Those that get the same texts are written by one command, for which ExifTool needs half of the
  * time. Each file fails by itself.
  */
 export function makeTextDrafts(wishes: readonly TextWish[]): Promise<TextDraft>[] {
-  const plans = wishes.map(({ filePath, texts, ownMtimeMs }) => planDraft(filePath, texts, ownMtimeMs));
+  const plans = wishes.map(planDraft);
   const groups = groupPlans(plans);
   return plans.map(async (planning) => {
     const plan = await planning;

@@ -6,10 +6,12 @@ import { draftIn, withDraft } from '../../../../lib/drafts';
 import { reachDisk } from '../../../../lib/reach-disk';
 import { sleep } from '../../../../lib/waits';
 import { binaryOf, getExifTool } from '../../../media/exiftool-client';
+import type { Original } from '../../../media/look-and-rename';
 import {
   assertUnchanged,
   assertWritable,
   copyPermissions,
+  EXCHANGED,
   type FileState,
   realPlace,
 } from '../../../media/replace-original';
@@ -18,18 +20,32 @@ import type { DateTags } from '../../dates/video-dates';
 import { readTags } from '../embedded-import';
 import type { EmbeddedTags } from '../embedded-tags';
 import { blocksOfSegments } from '../metadata-blocks';
+import { hasOtherPicture } from '../picture-mark';
 import { type FileTexts, type TagValues, tagsOf } from '../text-tags';
 import { isDoubtful } from '../write-failures';
 import { hasFilm, isHalfCopied, type JpegParts, readJpegParts } from './jpeg-parts';
 import { hasOnlyUtf8Iptc, isUndated } from './plain-jpeg';
 import { copiesOf } from './text-copies';
 
+export interface TextWish {
+  filePath: string;
+  texts: FileTexts;
+  /** The mark of the picture that they are for, if no other will do. */
+  picture?: string;
+  /** The same as an earlier draft tells it. */
+  pixels?: string;
+  /** The time that our last write has left. */
+  ownMtimeMs?: number;
+}
+
 /** A copy of a picture with other texts, which has yet to take its place. */
 export interface TextDraft {
   path: string;
   /** The file that it is for. A link stays a link, and the picture it leads to gets the texts. */
   place: string;
-  original: FileState;
+  original: Original;
+  /** As `Inspection` has them. */
+  pixels: string;
   /** What the file will be. */
   result: FileState;
   dates: DateTags;
@@ -40,14 +56,10 @@ export interface TextDraft {
 /**
  * Has ExifTool make a changed copy, which can take the place of the file in a single step. Left to replace the file by
  * itself, ExifTool 13 deletes the photo when its new one cannot be renamed, be it because another program took that
- * away. Knows nothing of the index, and so runs in any process. `ownMtimeMs` is the time that our last write has left.
+ * away. Knows nothing of the index, and so runs in any process.
  */
-export async function makeTextDraft(
-  filePath: string,
-  texts: FileTexts,
-  ownMtimeMs?: number,
-): Promise<TextDraft> {
-  return makeDraft(await planDraft(filePath, texts, ownMtimeMs));
+export async function makeTextDraft(wish: TextWish): Promise<TextDraft> {
+  return makeDraft(await planDraft(wish));
 }
 
 export function makeDraft(plan: DraftPlan): Promise<TextDraft> {
@@ -58,7 +70,7 @@ export function makeDraft(plan: DraftPlan): Promise<TextDraft> {
 
 export interface DraftPlan {
   place: string;
-  original: Stats;
+  original: Stats & Original;
   /** None where ExifTool has to look. */
   jpeg: JpegParts | null;
   before: Inspection;
@@ -66,10 +78,13 @@ export interface DraftPlan {
   tags: TagValues;
 }
 
-export async function planDraft(link: string, texts: FileTexts, ownMtimeMs?: number): Promise<DraftPlan> {
-  await removeLeftover(link);
-  const place = await realPlace(link);
-  const original = await stat(place);
+export async function planDraft(wish: TextWish): Promise<DraftPlan> {
+  const { filePath, texts, picture, ownMtimeMs } = wish;
+  await removeLeftover(filePath);
+  const place = await realPlace(filePath);
+  const { ino } = await stat(place, { bigint: true });
+  const original = Object.assign(await stat(place), { number: String(ino) });
+  if (picture && (await hasOtherPicture(filePath, picture))) throw exchanged();
   await assertWritable(place, original);
   const jpeg = await readJpegParts(place);
   if (original.mtimeMs !== ownMtimeMs && isHalfCopied(original, jpeg)) {
@@ -80,6 +95,7 @@ export async function planDraft(link: string, texts: FileTexts, ownMtimeMs?: num
   }
   const before =
     jpeg && hasOnlyUtf8Iptc(jpeg) ? { pixels: jpeg.picture, latinTags: [] } : await inspect(place, jpeg);
+  if (wish.pixels && wish.pixels !== before.pixels) throw exchanged();
   // What cannot be read has no copies that would come back.
   const blocks = jpeg ? blocksOfSegments(jpeg.segments) : undefined;
   const found = await readTags(place, blocks).catch(() => undefined);
@@ -92,6 +108,8 @@ export async function planDraft(link: string, texts: FileTexts, ownMtimeMs?: num
     tags: { ...tagsOf(texts), ...(found && copiesOf(texts, found)) },
   };
 }
+
+const exchanged = () => Object.assign(new Error('Another photo lies there by now'), { code: EXCHANGED });
 
 export function completeDraft(
   { place, original, jpeg, before, found }: DraftPlan,
@@ -121,7 +139,15 @@ export function completeDraft(
     const result = await copyPermissions(draft, original);
     await reachDisk(draft);
     const isCutOff = jpeg?.isCutOff === true;
-    return { path: draft, place, original: stateOf(original), result: stateOf(result), dates, isCutOff };
+    return {
+      path: draft,
+      place,
+      original: { ...stateOf(original), dev: original.dev, number: original.number },
+      pixels: before.pixels,
+      result: stateOf(result),
+      dates,
+      isCutOff,
+    };
   });
 }
 

@@ -74,6 +74,12 @@ it('takes no button press from somebody who types on, but gives them its field',
 it.each([
   ['of a mouse', 'mouse', { detail: 2 }, { detail: 1, clientX: 100, clientY: 200 }],
   [
+    'of a mouse that slips',
+    'mouse',
+    { detail: 1, clientX: 103, clientY: 200 },
+    { detail: 1, clientX: 120, clientY: 200 },
+  ],
+  [
     'of a finger',
     'touch',
     { detail: 1, clientX: 130, clientY: 210 },

@@ -149,16 +149,16 @@ export function Dialog({
 }
 
 const DOUBLE_CLICK_MS = 500;
-const SAME_PLACE_PX = 40;
+/** The browser counts a mouse's clicks anew once it has slipped by three pixels, as in a trembling hand. */
+const SAME_PLACE_PX = { mouse: 16, touch: 40 };
 /** When a dialog opened or closed. */
 let lastChange = -DOUBLE_CLICK_MS;
-/** Undefined where the mouse came after it. */
-let lastTouch: PointerEvent | undefined;
+let lastPress: PointerEvent | undefined;
 let guard = new AbortController();
 window.addEventListener(
   'pointerdown',
   (event) => {
-    lastTouch = event.pointerType === 'touch' ? event : undefined;
+    lastPress = event;
   },
   { capture: true },
 );
@@ -174,13 +174,16 @@ export function dropRestOfDoubleClick(): void {
   guard.abort();
   const rest = new AbortController();
   guard = rest;
-  const first = lastTouch;
+  const first = lastPress;
+  const isSecondPress = ({ detail, clientX, clientY }: MouseEvent) => {
+    if (!first || detail !== 1) return detail > 1;
+    const slip = Math.hypot(clientX - first.clientX, clientY - first.clientY);
+    if (first.pointerType === 'touch') return slip <= SAME_PLACE_PX.touch;
+    // Where it has not moved, the browser's count is right.
+    return slip > 0 && slip <= SAME_PLACE_PX.mouse;
+  };
   const drop = (event: MouseEvent) => {
-    const isSecondTap =
-      first &&
-      event.detail === 1 &&
-      Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) <= SAME_PLACE_PX;
-    if (event.detail < 2 && !isSecondTap) return;
+    if (!isSecondPress(event)) return;
     // A dialog that never hears the end of a press beside it would close with the next press of a key.
     if (event.target instanceof Element && event.target.matches('.dialog-overlay')) return;
     event.preventDefault();

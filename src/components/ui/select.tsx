@@ -2,6 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { Select as RadixSelect } from 'radix-ui';
 import { type ReactElement, type ReactNode, useMemo, useState } from 'react';
 import { cn } from './cn';
+import { dropRestOfDoubleClick } from './dialog';
 import { keepToItself } from './keys';
 import { PageAtRest } from './page-at-rest';
 
@@ -64,7 +65,12 @@ export function Select<Value extends string = string>({
   return (
     <RadixSelect.Root
       value={value === undefined ? '' : encode(value)}
-      onValueChange={(next) => next && onValueChange(decode(next) as Value)}
+      onValueChange={(next) => {
+        if (!next) return;
+        // The list goes with its click, and may lie over the folders.
+        dropRestOfDoubleClick();
+        onValueChange(decode(next) as Value);
+      }}
       onOpenChange={setOpen}
       disabled={disabled}
     >

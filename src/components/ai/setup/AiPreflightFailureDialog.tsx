@@ -63,7 +63,8 @@ export function AiPreflightFailureDialog({
 
 function titleKeyOf(code?: string): string {
   if (code === 'model-blind') return 'pipeline.visionModel';
-  return code?.startsWith('llamacpp-') ? 'llamacpp.notReady' : 'ollama.notRunning';
+  const isOllamaRunning = code === 'model-missing';
+  return isOllamaRunning || code?.startsWith('llamacpp-') ? 'llamacpp.notReady' : 'ollama.notRunning';
 }
 
 function remedyFor({ code, detail }: PreflightResult, remedies: Remedies) {

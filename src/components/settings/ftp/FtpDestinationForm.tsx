@@ -15,6 +15,7 @@ import { testDestination, useDestinationChanges } from '../../../lib/agencies/de
 import type { ServerError } from '../../../lib/client/api';
 import type { Translate } from '../../../lib/text/i18n';
 import { Button } from '../../ui/button';
+import { oneClick } from '../../ui/dialog';
 import { FtpDestinationFields } from './FtpDestinationFields';
 
 interface FtpDestinationFormProps {
@@ -86,7 +87,7 @@ export function FtpDestinationForm({
             variant="primary"
             busy={saving}
             disabled={validateFtpFormValues(values, list, id).length > 0}
-            onClick={() => void save()}
+            onClick={oneClick(save)}
           >
             {t('ftp.form.save')}
           </Button>

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button';
+import { oneClick } from '../../ui/dialog';
 import { activeFilterChips, filterChipLabel, type GridFilter, removeFilterChip } from '../lists/filter';
 import { NO_FILTER } from '../state/view-state';
 
@@ -31,7 +32,7 @@ export function ActiveFilterBar(props: ActiveFilterBarProps): ReactElement | nul
               type="button"
               title={label}
               className="inline-flex h-6 flex-none items-center gap-1 rounded-full bg-primary ps-2 pe-1 text-primary-foreground hover:bg-primary/85"
-              onClick={() => onFilterChange(removeFilterChip(filter, chip))}
+              onClick={oneClick(() => onFilterChange(removeFilterChip(filter, chip)))}
             >
               {label}
               <X className="size-3" aria-hidden />
@@ -42,7 +43,7 @@ export function ActiveFilterBar(props: ActiveFilterBarProps): ReactElement | nul
       <span className="flex-none tabular-nums">
         {t('workspace:grid.activeFilter.shownOfTotal', { shown: shownCount, total: totalCount })}
       </span>
-      <Button size="sm" variant="ghost" onClick={() => onFilterChange(NO_FILTER)}>
+      <Button size="sm" variant="ghost" onClick={oneClick(() => onFilterChange(NO_FILTER))}>
         {t('workspace:grid.activeFilter.clearAll')}
       </Button>
     </div>

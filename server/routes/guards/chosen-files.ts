@@ -7,7 +7,7 @@ import { tellOfFiles } from '../../lib/http/file-news';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import { inTurns } from '../../lib/turns/in-turns';
-import { findVanished, followForPress } from '../../services/library/watch/file-changes';
+import { findVanished, followAtOnce } from '../../services/library/watch/file-changes';
 import { findLeftPaths } from '../../services/metadata/metadata-index';
 import { broadcastFolderChanged } from '../../services/status-controller/broadcast';
 import { rowForm } from '../../services/storage/stored-paths';
@@ -44,7 +44,7 @@ export async function guardChosenFiles(ctx: Context, next: Next): Promise<void> 
 async function findLeft(numbers: Record<string, unknown>, alsoVanished: boolean): Promise<string[]> {
   const paths = Object.keys(numbers);
   // What the press stores about a file that another program has just moved would keep away what is known of it.
-  await followForPress(paths);
+  await followAtOnce(paths);
   const left = new Set(alsoVanished ? await findVanished(paths) : []);
   for await (const portion of inTurns(Object.entries(numbers))) {
     for (const path of findLeftPaths(portion)) left.add(path);

@@ -643,22 +643,43 @@ test('who opens a photo before all is told of where another program has moved it
   expect(records()).toEqual({ '1.jpg': 'xx-', '2.jpg': 'bb', '3.jpg': 'cc', 'Sent/1.jpg': 'aa' });
 });
 
-test('a press waits two seconds for a share that is silent, and the record follows later', async () => {
-  await series();
-  move('1.jpg', 'pier.jpg');
+test.each(['before all settles', 'after the program was closed'])(
+  'an edited photo that was opened at once keeps its record when it swaps names %s',
+  async (when) => {
+    await series();
+    await take('e', '1.jpg', 1);
+    tell();
+    await openAll();
+    if (when.includes('closed')) {
+      await followLast();
+      dropPendingFileChanges(() => true);
+    }
+    for (const [from, to] of ['1x', '21', 'x2']) move(`${from}.jpg`, `${to}.jpg`);
+    await settle();
+    expect(records()).toEqual({ '1.jpg': 'bb', '2.jpg': 'ea', '3.jpg': 'cc' });
+  },
+);
+
+test('who opens an edited photo looks for its earlier picture among others for two seconds', async () => {
+  await series(TIMES['no time']);
+  move('1.jpg', '3.jpg');
+  for (const [letter, name] of Object.entries({ x: '1.jpg', y: '2.jpg' }))
+    await take(letter, name, undefined, letter);
   tell();
   const { readPictureMark: read } = await vi.importActual<typeof pictureMark>(
     '../../metadata/embedded/picture-mark',
   );
   let answer = () => {};
   const silence = new Promise<void>((end) => (answer = end));
-  vi.mocked(readPictureMark).mockImplementationOnce((...asked) => silence.then(() => read(...asked)));
+  vi.mocked(readPictureMark)
+    .mockImplementationOnce(read)
+    .mockImplementationOnce((...asked) => silence.then(() => read(...asked)));
   const begun = performance.now();
-  await followForPress([at('pier.jpg')]);
+  await followForPress([at('1.jpg')]);
   expect(performance.now() - begun).toBeLessThan(10_000);
-  expect(records()['pier.jpg']).toBe('a-');
   answer();
-  await vi.waitFor(() => expect(records()['pier.jpg']).toBe('aa'));
+  await settle();
+  expect(records()).toEqual({ '1.jpg': 'xx-', '2.jpg': 'yb', '3.jpg': 'aa' });
 });
 
 test('who moves a folder waits for new photos elsewhere only if one is missing', async () => {

@@ -1,13 +1,14 @@
-import { sep } from 'node:path';
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
+import { within } from '../../../lib/waits';
 import type { FileState } from '../../media/replace-original';
 import { filesWithout, markOf } from '../../metadata/dates/stored-date-tags';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
 import { notePictures, readPictureMark, writtenPicture } from '../../metadata/embedded/picture-mark';
 import { getEditableMetadata, knownAmong } from '../../metadata/metadata-index';
+import { numberNow } from '../../metadata/metadata-upsert';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isHeld, isRetracted } from '../../sources/index-gate';
 import { photoTimeOf } from '../../status-controller/replaced-files';
@@ -16,7 +17,7 @@ import { placeOfDeleted } from '../../storage/moved-files';
 import { rowForm, storedForm } from '../../storage/stored-paths';
 import { keepDeleted } from './deleted-outside';
 import { findGone } from './gone-files';
-import { folderOf, followEach, followFile, isNamedLike, mayReceive, statEach } from './moved-outside';
+import { folderOf, followEach, followFile, isNamedLike, mayReceive, statEach, wayKey } from './moved-outside';
 import { deleteFileRecordsFromDb } from './rekey-file';
 import { forgetInJobs } from './rekey-jobs';
 
@@ -56,18 +57,17 @@ const slots = createDriveSlots(8);
 
 /**
  * Lets the records follow whose pictures lie at these paths by now. `others` have come or changed, too: they are looked at
- * when one of these photos is missing, or has taken the place of another. Gives those whose pictures are not noted yet:
- * they have no record, or nobody can tell yet where theirs belongs.
+ * when one of these photos is missing, or has taken the place of another, but no longer than `longestSearchMs`. Gives those
+ * whose pictures are not noted yet: they have no record.
  */
 export async function followPictures(
   paths: readonly string[],
   others: Iterable<string> = [],
+  longestSearchMs = Infinity,
 ): Promise<readonly Place[]> {
-  const places = await lookAround(paths, others);
-  const undecided = findUndecided(places);
-  const decided = places.filter((place) => !undecided.has(place));
-  lastUndecided = new Map(Array.from(undecided, (place) => [place.path, place]));
-  const versions = await findVersions(decided);
+  const places = await lookAround(paths, others, longestSearchMs);
+  const edited = findEdited(places);
+  const versions = await findVersions(places.filter(isLost).filter((place) => !edited.has(place)));
   // From here nothing waits until the replaced ones are forgotten, or another look would go by them.
   const { moves, replaced } = choosePlaces(places, versions);
   forgetReplaced(replaced);
@@ -80,7 +80,8 @@ export async function followPictures(
     if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
-  notePictures(decided);
+  notePictures(places);
+  edited.forEach(rememberEdit);
   return places.filter(({ path, picture }) => picture && knownAt(path)?.picture !== picture);
 }
 
@@ -116,34 +117,48 @@ function findMissing(places: Iterable<Place>): KnownPlace[] {
 }
 
 /** With the places from which these pictures have come, and so on. */
-async function lookAround(paths: readonly string[], others: Iterable<string>): Promise<Place[]> {
+async function lookAround(
+  paths: readonly string[],
+  others: Iterable<string>,
+  longestSearchMs: number,
+): Promise<Place[]> {
   const places = new Map<string, Place>();
+  let isOver = false;
   const keyOf = (path: string) => rowForm(storedForm(path));
-  const lookAtNew = async (asked: Iterable<string>, recall = false) => {
+  const lookAtNew = async (asked: Iterable<string>) => {
     let next = [...asked];
     while (next.length > 0) {
       const unseen = new Map(next.map((path) => [keyOf(path), path]));
       for (const key of places.keys()) unseen.delete(key);
       const open = [...unseen.values()].filter((path) => !isHeld(path) && !isRetracted(path));
-      const found = await lookAt(open, recall);
+      const found = await lookAt(open, () => isOver);
+      if (isOver) return;
       for (const place of found) places.set(keyOf(place.path), place);
-      next = found.filter(hasArrived).flatMap(({ picture }) => placesOf(picture!));
+      const arrived = found.filter(hasArrived).map(({ picture }) => picture!);
+      for (const picture of arrived) {
+        for (const path of takeBackEdits(picture)) {
+          const known = places.get(keyOf(path))?.known;
+          if (known) known.picture = picture;
+        }
+      }
+      next = arrived.flatMap(placesOf);
     }
   };
   await lookAtNew(paths);
-  if (findMissing(places.values()).length === 0) return [...places.values()];
   const wanted = new Set(places.values());
-  const rest = [...others];
-  await lookAtNew(knownAmong(rest), true);
-  const strangers = rest.filter((path) => !places.has(keyOf(path)));
-  // Thousands may just be coming, and whoever has opened an edited photo need not wait for them. Another one is looked for
-  // only if it has to make room.
-  for (const place of strangers.length > 0 ? findMissing(places.values()) : []) {
-    const isConcerned = wanted.has(place) || placesOf(place.picture!).length > 0;
-    if (!isConcerned || !(await hasLeft(place))) continue;
-    await lookAtNew(strangers);
-    break;
-  }
+  const search = async () => {
+    const rest = [...others];
+    await lookAtNew(knownAmong(rest));
+    const strangers = rest.filter((path) => !places.has(keyOf(path)));
+    // Thousands may just be coming, and whoever has opened an edited photo need not wait for them. Another one is looked
+    // for only if it has to make room.
+    for (const place of strangers.length > 0 ? findMissing(places.values()) : []) {
+      const isConcerned = wanted.has(place) || placesOf(place.picture!).length > 0;
+      if (isConcerned && (await hasLeft(place))) return lookAtNew(strangers);
+    }
+  };
+  if (findMissing(wanted).length > 0) await within(longestSearchMs, search());
+  isOver = true;
   return [...places.values()];
 }
 
@@ -157,21 +172,18 @@ function placesOf(picture: string): string[] {
     .map(({ path }) => path);
 }
 
-/** By path, of the last look. Else each press after a large export would read all of it again. */
-let lastUndecided: ReadonlyMap<string, Place> = new Map();
-
-async function lookAt(paths: readonly string[], recall: boolean): Promise<Place[]> {
+async function lookAt(paths: readonly string[], isOver: () => boolean): Promise<Place[]> {
   const found: Place[] = [];
   const files = new Map((await statEach(paths)).map((file) => [file.path, file]));
   const gone = new Set((await findGone(paths.filter((path) => !files.has(path)))).gone);
   for await (const portion of inTurns(paths, READS_AT_ONCE)) {
+    if (isOver()) break;
     const looks = portion.map(async (path): Promise<Place> => {
       const known = knownAt(path);
       const file = files.get(path);
       if (!file) return { path, known, isGone: gone.has(path) };
-      const last = recall ? lastUndecided.get(path) : undefined;
-      const remembered = last && stateOf(last) === markOf(file) ? last.picture : writtenPicture(path, file);
-      const picture = remembered ?? (await slots.run(path, () => readPictureMark(path, file)));
+      const picture =
+        writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path, file)));
       // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
       if (known?.picture === null && known.isOld && known.state === markOf(file))
         known.picture = picture ?? null;
@@ -189,19 +201,43 @@ function knownAt(path: string): Known | undefined {
   return prepared<Known>(sql).get(storedForm(path));
 }
 
+/** Where another picture lies, which no record knows, while the photo's own came nowhere. */
+function findEdited(places: readonly Place[]): ReadonlySet<KnownPlace> {
+  const isUnknown = ({ picture, isGone }: Place) => !isGone && placesOf(picture!).length === 0;
+  return new Set(findMissing(places).filter(isUnknown));
+}
+
 /**
- * Where another picture lies, which no record knows, while the photo's own came nowhere. Mostly it was edited, but it may
- * also have left for a folder of which nobody has heard yet. Who looks at all that came may take it for edited.
+ * By the pictures that the records of edited photos had before. Such a photo may also have left for a folder of which nobody
+ * has heard yet, or where nobody has looked. Once it is found there, its record gets that picture back, and follows.
  */
-function findUndecided(places: readonly Place[]): ReadonlySet<Place> {
-  const isUndecided = ({ picture, isGone }: Place) => !isGone && placesOf(picture!).length === 0;
-  return new Set(findMissing(places).filter(isUndecided));
+const edits = new Map<string, { number: number; picture: string }[]>();
+
+function rememberEdit({ known, picture }: KnownPlace): void {
+  const alike = edits.get(known.picture!) ?? [];
+  alike.push({ number: known.number, picture: picture! });
+  edits.set(known.picture!, alike);
+}
+
+/** Gives the places of these records. */
+function takeBackEdits(before: string): string[] {
+  const takeBack = prepared<{ path: string }>(
+    'UPDATE image_metadata SET picture = ? WHERE rowid = ? AND picture = ? RETURNING file_path AS path',
+  );
+  const found = edits.get(before) ?? [];
+  edits.delete(before);
+  return found.flatMap(({ number, picture }) => takeBack.get(before, numberNow(number), picture)?.path ?? []);
+}
+
+/** To be called when all that came has been looked at: what has come nowhere by then was edited. */
+export function forgetEdits(): void {
+  edits.clear();
 }
 
 /** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
-async function findVersions(places: readonly Place[]): Promise<ReadonlySet<Place>> {
+async function findVersions(lost: readonly KnownPlace[]): Promise<ReadonlySet<Place>> {
   const versions = new Set<Place>();
-  for (const place of places.filter(isLost)) if (!(await hasLeft(place))) versions.add(place);
+  for (const place of lost) if (!(await hasLeft(place))) versions.add(place);
   return versions;
 }
 
@@ -277,7 +313,7 @@ const NEARNESS: ((pair: Pair) => number)[] = [
 
 /** From the end on: a folder above them may have got another name. */
 function countEqualNames(one: string, other: string): number {
-  const [names, others] = [one, other].map((path) => path.normalize().split(sep).reverse());
+  const [names, others] = [one, other].map((path) => wayKey(path).split('/').reverse());
   const differs = names!.findIndex((name, at) => name !== others![at]);
   return differs < 0 ? names!.length : differs;
 }

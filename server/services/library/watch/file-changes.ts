@@ -14,7 +14,7 @@ import { findFolder } from '../../sources/scanner';
 import { getDb } from '../../storage/database';
 import { pathExists } from '../files/file-transfer';
 import { bringBack, dropDeleted, keepDeleted } from '../records/deleted-outside';
-import { followPictures } from '../records/followed-pictures';
+import { followPictures, forgetEdits } from '../records/followed-pictures';
 import { findGone } from '../records/gone-files';
 import { folderOf, followMoved, mayBeRenamed, nameKey } from '../records/moved-outside';
 import { rebaserOf } from '../records/rebase';
@@ -98,6 +98,7 @@ export async function drainFileChanges(): Promise<void> {
   const arrived = takeAdditions();
   const seen = seenNow();
   const pictures = await followSeen([...unseen.keys()]);
+  forgetEdits();
   const forgotten = await forgetVanished();
   // What has just moved must not take the record of a deleted file that was like it.
   await looking;
@@ -152,11 +153,11 @@ async function lookAfter(vanished: Set<string>): Promise<number> {
 }
 
 /** Lets what is stored follow the pictures that lie at these paths by now. Never fails. */
-async function followSeen(asked?: readonly string[]) {
+async function followSeen(asked?: readonly string[], longestSearchMs?: number) {
   try {
     const wanted = asked ?? (await changedOrGone());
     const seen = seenNow(wanted);
-    const pictures = await followPictures(wanted, unseen.keys());
+    const pictures = await followPictures(wanted, unseen.keys(), longestSearchMs);
     // The others are looked at again with all that came.
     const [known, open] = [new Set(knownAmong(wanted)), new Set(pictures.map(({ path }) => path))];
     forgetSeen(seen.filter(([path]) => known.has(path) && !open.has(path)));
@@ -194,6 +195,7 @@ function forgetSeen(seen: Seen): void {
 export async function followAtOnce(
   wanted: readonly string[],
   missing: readonly string[] = [],
+  longestSearchMs?: number,
 ): Promise<void> {
   const vanished = new Set([...vanishedNow(), ...missing]);
   const names = new Set(wanted.map(nameKey));
@@ -206,19 +208,20 @@ export async function followAtOnce(
   const known = new Set(knownAmong(wanted));
   const strangers = wanted.filter((path) => !known.has(path) || unseen.has(path));
   // What has lost its name may have got another one, and is not to go to its namesake for that.
-  await followSeen([...strangers, ...gone.filter((path) => names.has(nameKey(path)))]);
+  const lost = gone.filter((path) => names.has(nameKey(path)));
+  await followSeen([...strangers, ...lost], longestSearchMs);
   await followMoved([...gone, ...(await findReplaced(present))], came.values(), { names, folders });
   await bringBack(came.values(), vanishedNow(), wanted);
 }
 
-const LONGEST_PRESS_MS = 2000;
+const LONGEST_SEARCH_MS = 2000;
 
 /**
- * The same for whoever opens or presses something and waits for the answer. On a slow share the look goes on by itself, for
- * nothing is sent yet: each run looks again.
+ * The same for whoever opens or edits photos. Of an edited one, the earlier picture may lie among thousands that have come
+ * to a slow share: it is looked for no longer than this. What sends or deletes files has to wait for all.
  */
 export async function followForPress(wanted: readonly string[]): Promise<void> {
-  await within(LONGEST_PRESS_MS, followAtOnce(wanted));
+  await followAtOnce(wanted, [], LONGEST_SEARCH_MS);
 }
 
 /**

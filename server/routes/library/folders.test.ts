@@ -59,7 +59,7 @@ it('a known photo shows what another program has written into it while nobody wa
     mkdirSync(folder);
   });
   expect((await shown())?.description).toBe('');
-  expect(await shown()).toBeUndefined();
+  await vi.waitFor(async () => expect(await shown()).toBeUndefined());
   rmdirSync(folder);
   renameSync(away, folder);
   await vi.waitFor(async () => expect((await shown())?.description).toMatch(/^Boats lie/));

@@ -577,7 +577,8 @@ test.each([
       new Set(['Pre-flight failed: start-timeout']),
     );
     const agencies = isFollowed ? TRACKED_AGENCIES : ['adobe', 'getty'];
-    expect(sent.sort()).toEqual(agencies.map((agency) => `${agency} 40.jpg`).sort());
+    // Before its first run the server looks at the disk, by its own clock.
+    await vi.waitFor(() => expect(sent.sort()).toEqual(agencies.map((agency) => `${agency} 40.jpg`).sort()));
     if (isFollowed) expect(page.taskStore.get().aiRunSummary?.redoable).toHaveLength(60);
   } finally {
     await program.end('kill');

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { sleep } from '../../common/within';
 import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { LOGIN } from '../stand-ins/transfer/file-server';
 import { withStandIns } from '../with-stand-ins';
@@ -131,24 +132,29 @@ it.each(['ftp', 'ftps', 'sftp'] as const)(
       await page.keyboard.up('Control');
       await pressIn(DIALOG, 'FTP');
     };
+    const save = async () => {
+      await press('Save Credentials');
+      // The next button comes up in its place, and takes no rest of a double click.
+      await sleep(500);
+    };
     await openFtpSettings();
     await press('Add destination');
     await element('radio', protocol.toUpperCase()).click();
     const typed = { name: 'Studio', host: `${protocol}.stand-in.test`, ...LOGIN, password: 'wrong' };
     for (const [field, text] of Object.entries(typed)) await page.locator(`input[name=${field}]`).fill(text);
-    await press('Save Credentials');
+    await save();
     await says(DIALOG, 'Edit Studio');
     await press('Test connection');
     await says('[role=alert]', 'refused');
     await page.type('input[name=password]', LOGIN.password);
-    await press('Save Credentials');
+    await save();
     await press('Test connection');
     await page.waitForSelector('[data-test=ok]');
     if (protocol === 'sftp') {
       Object.assign(server.faults, { otherHostKey: true });
       await press('Test connection');
       await says('[role=alert]', 'save this destination again');
-      await press('Save Credentials');
+      await save();
       await page.waitForSelector('[data-test=idle]');
       await press('Test connection');
       await page.waitForSelector('[data-test=ok]');

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
+import { sleep } from '../../common/within';
 import { setApproval, setFileIds, setStatus } from '../../server/services/status-controller';
 import { getSetting } from '../../server/services/storage/settings';
 import { isProfileLockHeld } from '../../server/submission/browser/profile-lock';
@@ -80,6 +81,8 @@ test('logins are entered and tested, and the SFTP panel keeps the profile until 
     await page.keyboard.type(password);
     await inCard('ShutterStock', 'Save Credentials').click();
     await until(() => expect(getSetting('shutterstock_pass')).toBe(password));
+    // The next button has come up in its place, and takes no rest of a double click.
+    await sleep(500);
     await inCard('ShutterStock', 'Test login session').click();
   };
   await enterPassword('wrong');

@@ -101,13 +101,43 @@ it.each([
     const { rerender } = render(page(true));
     fireEvent.pointerDown(screen.getByRole('dialog'), { pointerType, clientX: 100, clientY: 200 });
     rerender(page(false));
-    const photo = screen.getByText('Photo');
-    fireEvent.click(photo, second);
+    const press = (place: MouseEventInit) => {
+      const photo = screen.getByText('Photo');
+      if (place.detail) fireEvent.pointerDown(photo, { pointerType, ...place });
+      fireEvent.click(photo, place);
+    };
+    press(second);
     expect(onPhoto).not.toHaveBeenCalled();
-    fireEvent.click(photo, other);
+    press(other);
     expect(onPhoto).toHaveBeenCalledOnce();
   },
 );
+
+it('hears a click beside the last one when a key has closed the dialog in between', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const onPhoto = vi.fn();
+  const page = (isOpen: boolean) => (
+    <>
+      <button type="button" onClick={onPhoto}>
+        Photo
+      </button>
+      <Dialog open={isOpen} onClose={() => undefined} title="Delete?" />
+    </>
+  );
+  const press = (clientX: number) => {
+    const photo = screen.getByText('Photo');
+    fireEvent.pointerDown(photo, { pointerType: 'mouse', clientX });
+    fireEvent.click(photo, { detail: 1, clientX });
+  };
+  const { rerender } = render(page(false));
+  press(100);
+  rerender(page(true));
+  vi.advanceTimersByTime(1000);
+  rerender(page(false));
+  press(105);
+  expect(onPhoto).toHaveBeenCalledTimes(2);
+});
 
 it('hears a button again at once after a tap elsewhere', () => {
   const onTools = vi.fn();

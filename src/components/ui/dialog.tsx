@@ -175,11 +175,13 @@ export function dropRestOfDoubleClick(): void {
   const rest = new AbortController();
   guard = rest;
   const first = lastPress;
-  const isSecondPress = ({ detail, clientX, clientY }: MouseEvent) => {
-    if (!first || detail !== 1) return detail > 1;
-    const slip = Math.hypot(clientX - first.clientX, clientY - first.clientY);
-    if (first.pointerType === 'touch') return slip <= SAME_PLACE_PX.touch;
-    // Where it has not moved, the browser's count is right.
+  const isSecondPress = (click: MouseEvent) => {
+    if (!first || !lastPress || click.detail !== 1) return click.detail > 1;
+    if (first.pointerType === 'touch') return distance(first, click) <= SAME_PLACE_PX.touch;
+    // A key or an answer may have closed the dialog long after the first press.
+    if (lastPress.timeStamp - first.timeStamp > DOUBLE_CLICK_MS) return false;
+    // Where it has not moved, the browser's count is right. A click has lost the fractions of its press.
+    const slip = distance(first, lastPress);
     return slip > 0 && slip <= SAME_PLACE_PX.mouse;
   };
   const drop = (event: MouseEvent) => {
@@ -192,6 +194,9 @@ export function dropRestOfDoubleClick(): void {
   window.addEventListener('click', drop, { capture: true, signal: rest.signal });
   setTimeout(() => rest.abort(), DOUBLE_CLICK_MS);
 }
+
+const distance = (from: MouseEvent, to: MouseEvent) =>
+  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY);
 
 /** For a button that goes with its click, or moves. The rest of a double click would press what lies there then. */
 export function oneClick(press: () => void): () => void {

@@ -65,12 +65,7 @@ export function Select<Value extends string = string>({
   return (
     <RadixSelect.Root
       value={value === undefined ? '' : encode(value)}
-      onValueChange={(next) => {
-        if (!next) return;
-        // The list goes with its click, and may lie over the folders.
-        dropRestOfDoubleClick();
-        onValueChange(decode(next) as Value);
-      }}
+      onValueChange={(next) => next && onValueChange(decode(next) as Value)}
       onOpenChange={setOpen}
       disabled={disabled}
     >
@@ -109,6 +104,9 @@ function optionRow(option: SelectOption): ReactElement {
       value={encode(option.value)}
       disabled={option.disabled}
       className="menu-item menu-item-choice"
+      // The list goes, also with the choice it had, and may lie over the folders. A mouse chooses before its click.
+      onPointerUp={({ pointerType }) => pointerType === 'mouse' && dropRestOfDoubleClick()}
+      onClick={dropRestOfDoubleClick}
     >
       <RadixSelect.ItemIndicator className="menu-item-mark">
         <Check />

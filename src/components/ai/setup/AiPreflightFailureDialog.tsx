@@ -63,6 +63,7 @@ export function AiPreflightFailureDialog({
 
 function titleKeyOf(code?: string): string {
   if (code === 'model-blind') return 'pipeline.visionModel';
+  if (code === 'api-key-locked') return 'provider.apiKey';
   const isOllamaRunning = code === 'model-missing';
   return isOllamaRunning || code?.startsWith('llamacpp-') ? 'llamacpp.notReady' : 'ollama.notRunning';
 }

@@ -40,10 +40,14 @@ test('a check that the server refuses is shown, and the next good one takes it a
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
-test('a vision model that sees nothing is not told as an Ollama that does not run', async () => {
-  await failWith({ code: 'model-blind', detail: 'qwen' });
-  const dialog = await screen.findByRole('dialog', { name: 'Vision Model' });
-  expect(dialog.textContent).toContain('"qwen" is a text-only model');
+test.each([
+  ['model-blind', 'Vision Model', '"qwen" is a text-only model'],
+  ['model-missing', 'Local AI is not ready', 'Model "qwen" is not installed'],
+  ['api-key-locked', 'API Key', 'The saved API key is locked'],
+])('%s is not told as an Ollama that does not run', async (code, name, text) => {
+  await failWith({ code, detail: 'qwen' });
+  const dialog = await screen.findByRole('dialog', { name });
+  expect(dialog.textContent).toContain(text);
 });
 
 test.each([

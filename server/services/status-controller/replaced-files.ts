@@ -58,10 +58,7 @@ const beforeWriting = new Map<string, ClipFacts & { since: number }>();
 
 /** The same for what was found out about a clip. */
 export function noteClipFacts(path: string, { creationTime, duration }: ClipFacts): void {
-  const stored = prepared<ClipFacts>(
-    `SELECT video_creation_time AS creationTime, duration_secs AS duration FROM thumbnails
-     WHERE source_path = ?`,
-  ).get(path);
+  const stored = clipFactsAt(path);
   if (!duration) {
     if (!stored?.duration) return;
     beforeWriting.set(path, { ...stored, since: Date.now() });
@@ -75,6 +72,20 @@ export function noteClipFacts(path: string, { creationTime, duration }: ClipFact
   if (!creationTime || !known?.duration || Math.abs(known.duration - duration) < SAME_LENGTH_S) return;
   if (written && isExport(creationTime, written.since)) return;
   compareTimes(path, CLIP_TIME, known.creationTime, creationTime);
+}
+
+/** Whether the page would ask, once these facts of the clip that lies there are noted. */
+export function isOtherClip(path: string, { creationTime, duration }: ClipFacts): boolean {
+  const known = clipFactsAt(path);
+  if (!known?.duration || !duration || Math.abs(known.duration - duration) < SAME_LENGTH_S) return false;
+  const [earlier, now] = [known.creationTime, creationTime].map((text) => CLIP_TIME.exec(text ?? '')?.[0]);
+  return earlier !== undefined && now !== undefined && earlier !== now;
+}
+
+function clipFactsAt(path: string): ClipFacts | undefined {
+  const sql = `SELECT video_creation_time AS creationTime, duration_secs AS duration FROM thumbnails
+    WHERE source_path = ?`;
+  return prepared<ClipFacts>(sql).get(path);
 }
 
 /** Programs date what they export to the time at which they write it. Clocks may differ a little. */

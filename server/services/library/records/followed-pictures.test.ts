@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   cpSync,
   mkdirSync,
@@ -15,7 +16,14 @@ import { dirname, join, relative } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
-import { readMetadata, readMetadataToEdit } from '../../metadata/embedded/embedded-import';
+import { FFMPEG_BIN } from '../../media/ffmpeg';
+import { learnVideoInfo } from '../../media/thumbnails';
+import type * as embeddedImport from '../../metadata/embedded/embedded-import';
+import {
+  parseMetadataFromFile,
+  readMetadata,
+  readMetadataToEdit,
+} from '../../metadata/embedded/embedded-import';
 import type * as pictureMark from '../../metadata/embedded/picture-mark';
 import { readPictureMark } from '../../metadata/embedded/picture-mark';
 import { saveMetadataCache } from '../../metadata/metadata-index';
@@ -35,6 +43,7 @@ import {
 import { holdFolderIndexing, releaseFolderIndexing } from '../watch/folder-watcher';
 import { followPictures, followPicturesBelow } from './followed-pictures';
 
+vi.mock('../../metadata/embedded/embedded-import', { spy: true });
 vi.mock('../../metadata/embedded/picture-mark', { spy: true });
 
 /*
@@ -77,6 +86,24 @@ async function take(letter: string, name: string, second?: number, title?: strin
   utimesSync(at(name), new Date(), new Date(1_800_000_000_123 + 1000 * ++taken));
 }
 let taken = 0;
+
+/** A clip that began in this second, and is as many seconds long. */
+function film(letter: string, name: string, second: number): void {
+  mkdirSync(dirname(at(name)), { recursive: true });
+  const picture = ['-f', 'lavfi', '-i', `testsrc=s=32x32:r=5:d=${second}`, '-c:v', 'mpeg4'];
+  const time = `creation_time=2026-07-01T10:00:${String(second).padStart(2, '0')}Z`;
+  execFileSync(FFMPEG_BIN, ['-v', 'error', '-y', ...picture, '-metadata', time, at(name)]);
+  pictures.set(readFileSync(at(name)).subarray(-400).toString('base64'), letter);
+}
+
+/** Two submitted clips. */
+async function reel(): Promise<void> {
+  for (const [index, letter] of ['a', 'b'].entries()) film(letter, `${index + 1}.mp4`, index + 1);
+  await submitAll();
+  await learnVideoInfo(filesIn());
+  // Else they would be younger than what the index has met.
+  getDb().exec("UPDATE image_metadata SET cached_at = datetime('now')");
+}
 
 const xmpWith = (title: string) => `<x:xmpmeta xmlns:x="adobe:ns:meta/">
   <rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#">
@@ -248,6 +275,36 @@ const SCENES: Scene[] = [
       'Done/2.jpg': 'bb',
       'Done/3.jpg': 'cc',
     },
+  })),
+  ...[false, true].map((isKnown) => ({
+    what: `clips are moved, and the next ones come under their names${isKnown ? ' out of another folder' : ''}`,
+    before: async () => {
+      await reel();
+      for (const [index, letter] of ['x', 'y'].entries()) film(letter, `New/${index + 1}.mp4`, index + 3);
+      if (isKnown) await settle();
+    },
+    happens: () => {
+      for (const name of ['1.mp4', '2.mp4']) {
+        move(name, `Sent/${name}`);
+        move(`New/${name}`, name);
+      }
+    },
+    expected: { '1.mp4': 'x-', '2.mp4': 'y-', 'Sent/1.mp4': 'aa', 'Sent/2.mp4': 'bb' },
+  })),
+  // On a Mac a copy has the creation time of its original.
+  ...(process.platform === 'darwin' ? [false] : [false, true]).map((isKept) => ({
+    what: `clips give way to exports with other lengths and dates${isKept ? ', and one was copied' : ''}`,
+    before: async () => {
+      await reel();
+      for (const [index, letter] of ['x', 'y'].entries()) film(letter, `out/${index + 1}.mp4`, index + 3);
+      await settle();
+      getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour')");
+    },
+    happens: () => {
+      if (isKept) copy('1.mp4', 'orig/1.mp4');
+      for (const name of ['1.mp4', '2.mp4']) move(`out/${name}`, name);
+    },
+    expected: { '1.mp4': 'xa', '2.mp4': 'yb', ...(isKept && { 'orig/1.mp4': 'a-' }) },
   })),
   {
     what: 'the next card is copied over them, with exports beside',
@@ -631,6 +688,41 @@ test('edited photos keep their records although two look at once', async () => {
     'Originals/1.jpg': 'a-',
     'Originals/2.jpg': 'b-',
   });
+});
+
+/** Somebody opens the photo while all is looked at, and this look reads when the photos were taken. */
+async function settleWhileOpening(name: string): Promise<void> {
+  const { parseMetadataFromFile: parse } = await vi.importActual<typeof embeddedImport>(
+    '../../metadata/embedded/embedded-import',
+  );
+  let opened: Promise<unknown> | undefined;
+  vi.mocked(parseMetadataFromFile).mockImplementation(async (...asked) => {
+    opened ??= followPictures([at(name)]);
+    await opened;
+    return parse(...asked);
+  });
+  await settle();
+  vi.mocked(parseMetadataFromFile).mockReset();
+}
+
+test('a photo that has moved takes its record along although another look just takes it for edited', async () => {
+  await series();
+  move('1.jpg', 'Sent/1.jpg');
+  await take('x', '1.jpg', 9);
+  await settleWhileOpening('1.jpg');
+  expect(records()).toMatchObject({ '1.jpg': 'x-', 'Sent/1.jpg': 'aa' });
+});
+
+test('of many edited photos whose originals are kept, one that is just opened keeps its record', async () => {
+  const letters = [...'abcdefghijklmnopqrst'];
+  for (const [second, letter] of letters.entries()) await take(letter, `${letter}.jpg`, second + 1);
+  await submitAll();
+  for (const [second, letter] of letters.entries()) {
+    copy(`${letter}.jpg`, `Originals/${letter}.jpg`);
+    await take(letter.toUpperCase(), `${letter}.jpg`, second + 1);
+  }
+  await settleWhileOpening('t.jpg');
+  expect(records()).toMatchObject({ 'a.jpg': 'Aa', 't.jpg': 'Tt', 'Originals/t.jpg': 't-' });
 });
 
 test('who opens a photo before all is told of where another program has moved it costs it nothing', async () => {

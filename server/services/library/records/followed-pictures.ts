@@ -1,9 +1,11 @@
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
+import { inParallel } from '../../../lib/turns/in-parallel';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import type { FileState } from '../../media/replace-original';
+import { probeVideoInfo } from '../../media/video-probe';
 import { filesWithout, markOf } from '../../metadata/dates/stored-date-tags';
 import { parseMetadataFromFile } from '../../metadata/embedded/embedded-import';
 import { notePictures, readPictureMark, writtenPicture } from '../../metadata/embedded/picture-mark';
@@ -11,7 +13,8 @@ import { getEditableMetadata, knownAmong } from '../../metadata/metadata-index';
 import { numberNow } from '../../metadata/metadata-upsert';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isHeld, isRetracted } from '../../sources/index-gate';
-import { photoTimeOf } from '../../status-controller/replaced-files';
+import { isVideoFile } from '../../sources/scanner';
+import { isOtherClip, photoTimeOf } from '../../status-controller/replaced-files';
 import { getDb, prepared } from '../../storage/database';
 import { placeOfDeleted } from '../../storage/moved-files';
 import { rowForm, storedForm } from '../../storage/stored-paths';
@@ -36,11 +39,14 @@ interface Known {
   /** Size and time of the file that was read. */
   state: string | null;
   isOld: number;
+  /** When the index has met it, in whole seconds. */
+  metAt: number;
 }
 
 /** What lies at a path, and what the index has there. */
 interface Place extends Partial<FileState> {
   path: string;
+  birthtimeMs?: number;
   /** Nothing when nobody can tell. */
   picture?: string;
   isGone?: boolean;
@@ -67,7 +73,12 @@ export async function followPictures(
 ): Promise<readonly Place[]> {
   const places = await lookAround(paths, others, longestSearchMs);
   const edited = findEdited(places);
-  const versions = await findVersions(places.filter(isLost).filter((place) => !edited.has(place)));
+  const versions = await findVersions(
+    places.filter(isLost).filter((place) => !edited.has(place)),
+    places,
+  );
+  // Another look may have taken them for edited meanwhile.
+  for (const { picture } of places.filter(hasArrived)) takeBackEdits(picture!);
   // From here nothing waits until the replaced ones are forgotten, or another look would go by them.
   const { moves, replaced } = choosePlaces(places, versions);
   forgetReplaced(replaced);
@@ -196,7 +207,8 @@ async function lookAt(paths: readonly string[], isOver: () => boolean): Promise<
 
 function knownAt(path: string): Known | undefined {
   const sql = `SELECT file_path AS path, rowid AS number, picture, may_be_new AS mayBeNew,
-      date_tags_of AS state, cached_at < datetime('now', '-10 minutes') AS isOld
+      date_tags_of AS state, cached_at < datetime('now', '-10 minutes') AS isOld,
+      unixepoch(cached_at) AS metAt
     FROM image_metadata WHERE file_path = ?`;
   return prepared<Known>(sql).get(storedForm(path));
 }
@@ -235,9 +247,16 @@ export function forgetEdits(): void {
 }
 
 /** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
-async function findVersions(lost: readonly KnownPlace[]): Promise<ReadonlySet<Place>> {
+async function findVersions(
+  lost: readonly KnownPlace[],
+  places: readonly Place[],
+): Promise<ReadonlySet<Place>> {
   const versions = new Set<Place>();
-  for (const place of lost) if (!(await hasLeft(place))) versions.add(place);
+  const arrived = new Map(groupBy(places.filter(hasArrived), ({ picture }) => picture!));
+  // Clips are probed by another program, which takes a while.
+  await inParallel(lost, READS_AT_ONCE, async (place) => {
+    if (!(await hasLeft(place, arrived.get(place.known.picture!) ?? []))) versions.add(place);
+  });
   return versions;
 }
 
@@ -318,11 +337,29 @@ function countEqualNames(one: string, other: string): number {
   return differs < 0 ? names!.length : differs;
 }
 
-/** Whether another photo lies there now, and no new version of this one. */
-async function hasLeft({ path, known, picture, isGone }: KnownPlace): Promise<boolean> {
-  if (isGone || known.mayBeNew) return true;
-  const others = placesOf(picture!);
+/**
+ * Whether another photo lies there now, and no new version of this one. `found` are the files with its earlier picture, once
+ * all have been looked at.
+ */
+async function hasLeft(
+  { path, known, picture, isGone }: KnownPlace,
+  found?: readonly Place[],
+): Promise<boolean> {
+  const isClip = isVideoFile(path);
+  // Editing programs cut clips and date them anew, and the page asks about these, too. The earlier one has to be elsewhere.
+  if (isGone || (known.mayBeNew && !(isClip && found?.length === 0))) return true;
+  // Another look may have noted it here meanwhile.
+  const others = placesOf(picture!).filter((other) => other !== known.path);
   if (others.some((other) => !isNamedLike(path, other) || !mayReceive(other))) return true;
+  if (isClip) {
+    // Probing hundreds would take longer than looking for it.
+    if (!found) return others.length > 0;
+    // Most copies are younger than what the index has met. On a Mac they are not, and on some drives nobody knows.
+    const isElsewhere = found.some(({ birthtimeMs = 0 }) => birthtimeMs < (known.metAt + 1) * 1000);
+    if (!isElsewhere) return false;
+    // A page may have noted its facts meanwhile.
+    return isOtherClip(path, await probeVideoInfo(path)) || knownAt(path)?.mayBeNew === 1;
+  }
   const before = getEditableMetadata(path);
   const now = others[0]
     ? getEditableMetadata(others[0])

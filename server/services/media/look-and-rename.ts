@@ -22,13 +22,16 @@ interface Answer {
 const THREAD = `
   const { parentPort } = require('node:worker_threads');
   const { renameSync, statSync } = require('node:fs');
-  parentPort.on('message', ({ place, facts, draft }) => {
+  parentPort.on('message', ({ place, facts, number, draft }) => {
     try {
+      // Linux and macOS let one program at a time change a folder, and making drafts changes it, too. A renaming that has to
+      // wait for its turn after the look may replace the next photo. This one changes nothing, and waits before it.
+      if (draft && process.platform !== 'win32') renameSync(draft, draft);
       const found = statSync(place);
-      // Those of Windows are longer than ordinary numbers can be.
-      if (facts.number) found.number = String(statSync(place, { bigint: true }).ino);
       const differing = Object.keys(facts).filter((fact) => found[fact] !== facts[fact]);
-      if (draft && differing.length === 0) renameSync(draft, place);
+      // The last look: the less lies between it and the renaming, the better.
+      if (number !== undefined && statSync(place, { bigint: true }).ino !== number) differing.push('number');
+      else if (draft && differing.length === 0) renameSync(draft, place);
       parentPort.postMessage({ differing });
     } catch ({ message, code, syscall }) {
       parentPort.postMessage({ differing: [], error: { message, code, syscall } });
@@ -54,7 +57,9 @@ export function lookAndRename(place: string, original: Original, draft?: string)
   return new Promise((resolve, reject) => {
     thread.waiting.push({ resolve, reject });
     thread.worker.ref();
-    thread.worker.postMessage({ place, facts: { size, mtimeMs, ...(number && { number }) }, draft });
+    // Those of Windows are longer than ordinary numbers can be.
+    const asked = number === undefined ? undefined : BigInt(number);
+    thread.worker.postMessage({ place, facts: { size, mtimeMs }, number: asked, draft });
   });
 }
 

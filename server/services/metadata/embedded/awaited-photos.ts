@@ -1,6 +1,6 @@
 import { prepared } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
-import { knownPicture, readPictureMark } from './picture-mark';
+import { knownPicture, markPicture, readPictureMark } from './picture-mark';
 
 /*
  * Another program may have given the name of a photo to the next one, and the records follow their photos some seconds
@@ -10,29 +10,22 @@ import { knownPicture, readPictureMark } from './picture-mark';
 
 const LONGEST_WAIT_MS = 55_000;
 
-interface Awaited {
-  picture: string;
-  since: number;
-  isEdited?: boolean;
-}
+/** By path: the picture that its texts are for, and since when another one lies there. */
+const awaited = new Map<string, { picture: string; since: number }>();
 
-/** By path. */
-const awaited = new Map<string, Awaited>();
-
-/** What has to lie at the path before it gets the texts of its record. Nothing when any picture may. */
-export function pictureToFind(filePath: string): string | undefined {
-  const picture = knownPicture(filePath);
-  const known = awaited.get(filePath);
-  return known?.isEdited && known.picture === picture ? undefined : picture;
-}
-
-/** To be told each time that another one lies there. */
-export async function awaitPicture(filePath: string, picture: string): Promise<void> {
+/**
+ * To be asked each time that another picture lies there than the one that the texts are for. Gives the mark of it once it is
+ * clear that it is an edited version.
+ */
+export async function findEdited(filePath: string, picture: string): Promise<string | undefined> {
   const known = awaited.get(filePath);
   if (known?.picture !== picture) awaited.set(filePath, { picture, since: performance.now() });
   else if (performance.now() - known.since > LONGEST_WAIT_MS) {
-    known.isEdited = !(await hasMovedHere(filePath));
+    const found = await markPicture(filePath);
+    // The record may have left during the look.
+    if (found && !(await hasMovedHere(filePath, found)) && knownPicture(filePath) === picture) return found;
   }
+  return undefined;
 }
 
 /** When the texts are written, or at a stop. */
@@ -41,12 +34,10 @@ export function forgetAwaited(filePaths: Iterable<string> = [...awaited.keys()])
 }
 
 /**
- * Whether the index knows what lies there at a place that it has left. To rename a long series may take minutes. Also when
- * nobody can tell.
+ * Whether the index knows this picture at a place that it has left. To rename a long series may take minutes, and what other
+ * programs did while this one was closed is found when somebody opens the folder.
  */
-async function hasMovedHere(filePath: string): Promise<boolean> {
-  const picture = await readPictureMark(filePath);
-  if (!picture) return true;
+async function hasMovedHere(filePath: string, picture: string): Promise<boolean> {
   const sql = 'SELECT file_path AS path FROM image_metadata WHERE picture = ? AND file_path <> ? LIMIT 20';
   for (const { path } of prepared<{ path: string }>(sql).all(picture, storedForm(filePath))) {
     if ((await readPictureMark(path)) !== picture) return true;

@@ -5,7 +5,7 @@ import { EXCHANGED, takePlaceOf } from '../../media/replace-original';
 import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { noteFileState, storeDateTags } from '../dates/stored-date-tags';
-import { updateMetadataMtime } from '../metadata-index';
+import { numbersAt, updateMetadataMtime } from '../metadata-index';
 import { makeTextDraft, removeLeftover, type TextDraft, type TextWish } from './drafts/text-drafts';
 import { noteWritten, readPictureMark } from './picture-mark';
 import { type FileTexts, tagsOf } from './text-tags';
@@ -36,7 +36,10 @@ export async function writeMetadata(
   tellOfFiles('files:rewritten', [filePath]);
   const key = pathKey(filePath);
   const wish = { filePath, texts, picture, ownMtimeMs: cutOffMtimes.get(key) };
+  const [number] = numbersAt([filePath]);
   const { original, result, dates, isCutOff, newPicture } = await replaceByDraft(wish, makeDraft);
+  // The photo and its record may have left by now, and the next ones have come.
+  if (numbersAt([filePath])[0] !== number) return;
   if (isCutOff) cutOffMtimes.set(key, result.mtimeMs);
   // The index knows all that changed in the file, so the next read need not open it.
   const store = getDb().transaction(() => {

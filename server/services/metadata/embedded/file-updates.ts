@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { UnwrittenFile } from '../../../../common/events';
 import { toWritableMetadata } from '../../../../common/library/writable-metadata';
 import { normalizePath } from '../../../../common/paths';
@@ -22,14 +23,16 @@ import {
   findEmptyFiles,
   getEditableMetadata,
   type MetadataEntry,
+  numbersAt,
   saveMetadataCacheBatch,
 } from '../metadata-index';
-import { awaitPicture, forgetAwaited, pictureToFind } from './awaited-photos';
+import { findEdited, forgetAwaited } from './awaited-photos';
 import { creditsToFill, readDefaultCredits } from './default-credits';
 import { callDraftMakers, dismissDraftMakers, draftPlaces, draftTexts } from './drafts/draft-makers';
 import { settleTexts, textsDue } from './due-texts';
 import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
+import { knownPicture } from './picture-mark';
 import { changedFields, type FileTexts } from './text-tags';
 import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
 import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, saveNote } from './write-notes';
@@ -230,13 +233,14 @@ async function updateFile(paths: readonly string[]): Promise<void> {
     if (!note || note.isGivenUp) return;
     const [texts, before] = [textsDue(path, note), changes];
     // Asked now: others may come to these paths during the write, and their records with them.
-    const pictures = paths.map(pictureToFind);
+    const [numbers, pictures] = [numbersAt(paths), paths.map(knownPicture)];
     try {
       for (const [at, spelling] of paths.entries()) await writeFor(pictures[at], spelling, texts);
       doubts.delete(key);
       forgetAwaited(paths);
       if (changes === before) forgetNote(path);
-      else settleTexts(path, texts);
+      // The next photo may wait for the same texts.
+      else if (isDeepStrictEqual(numbersAt(paths), numbers)) settleTexts(path, texts);
     } catch (error) {
       const isPassing = (await mayPass(error, path)) || (isDoubtful(error) && hasTriesLeft(key));
       const log = isPassing ? debugLog : debugError;
@@ -250,9 +254,13 @@ async function updateFile(paths: readonly string[]): Promise<void> {
 }
 
 async function writeFor(picture: string | undefined, filePath: string, texts: FileTexts): Promise<void> {
-  await writeMetadata(filePath, texts, { picture, makeDraft: draftTexts }).catch(async (error) => {
-    if (picture && error.code === EXCHANGED) await awaitPicture(filePath, picture);
-    throw error;
+  const write = (wanted?: string) =>
+    writeMetadata(filePath, texts, { picture: wanted, makeDraft: draftTexts });
+  await write(picture).catch(async (error) => {
+    const isOther = picture && error.code === EXCHANGED;
+    const edited = isOther && (await findEdited(filePath, picture));
+    if (!edited) throw error;
+    await write(edited);
   });
 }
 

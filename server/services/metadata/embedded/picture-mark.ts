@@ -24,7 +24,8 @@ export async function readPictureMark(filePath: string, asSeen?: FileState): Pro
   return (await isOnlyInCloud(filePath)) ? undefined : markPicture(filePath, asSeen);
 }
 
-async function markPicture(filePath: string, asSeen?: FileState): Promise<string | undefined> {
+/** The same for whoever has brought the file: some drives go on saying that it lies only in a cloud. */
+export async function markPicture(filePath: string, asSeen?: FileState): Promise<string | undefined> {
   const file = await open(filePath).catch(() => undefined);
   try {
     if (!file) return undefined;

@@ -141,6 +141,9 @@ async function begin(): Promise<World> {
   const leftBehind = new Map<string, number>();
   /** Changed, or moved by another program, in the last five seconds. Nobody could know again what is both. */
   const [changed, moved] = [new Set<number>(), new Set<number>()];
+  /** The same for their names. Of one that goes on, the other looks like an export that was put in its place. */
+  const swapped = new Set<number>();
+  const isUnclear = (picture: number) => changed.has(picture) || swapped.has(picture);
   /** Got another name in the last five seconds. Nobody could know again what has moved, too. */
   const renamed = new Set<number>();
   /** Changed right before an end, of which nobody heard: their records do not follow them into a moved folder. */
@@ -261,7 +264,7 @@ async function begin(): Promise<World> {
 
   const ACTIONS: Record<string, (from: string, to: string) => unknown> = {
     'Explorer moves': (from, to) => {
-      if (!isFree(from, to) || clipsIn(from).some((clip) => changed.has(pictureAt(clip)))) return;
+      if (!isFree(from, to) || clipsIn(from).some((clip) => isUnclear(pictureAt(clip)))) return;
       mkdirSync(dirname(at(to)), { recursive: true });
       renameSync(at(from), at(to));
       for (const clip of clipsIn(from)) {
@@ -272,7 +275,7 @@ async function begin(): Promise<World> {
     },
     'Explorer renames': (from, to) => {
       const picture = pictureAt(from);
-      if (!isFree(from, to) || changed.has(picture)) return;
+      if (!isFree(from, to) || isUnclear(picture)) return;
       renameSync(at(from), at(to));
       // Nobody can tell which of two copies it was.
       const isCopy = copiesOf(picture).length > 1;
@@ -292,7 +295,10 @@ async function begin(): Promise<World> {
       renameSync(at(one), aside);
       renameSync(at(other), at(one));
       renameSync(aside, at(other));
-      for (const picture of pictures) moved.add(picture);
+      for (const picture of pictures) {
+        moved.add(picture);
+        swapped.add(picture);
+      }
     },
     'Explorer copies': (from, to) => {
       if (!isFree(from, to)) return;
@@ -362,6 +368,7 @@ async function begin(): Promise<World> {
       vacated.clear();
       changed.clear();
       moved.clear();
+      swapped.clear();
       renamed.clear();
       check();
     },

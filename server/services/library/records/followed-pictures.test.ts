@@ -735,6 +735,26 @@ test('who opens a photo before all is told of where another program has moved it
   expect(records()).toEqual({ '1.jpg': 'xx-', '2.jpg': 'bb', '3.jpg': 'cc', 'Sent/1.jpg': 'aa' });
 });
 
+test('who deletes or sends a clip before all settles does not take the next one for it', async () => {
+  await reel();
+  move('1.mp4', 'Sent/1.mp4');
+  film('x', '1.mp4', 3);
+  tell();
+  await followAtOnce([at('1.mp4')]);
+  expect(records()).toEqual({ '1.mp4': 'x-', '2.mp4': 'bb', 'Sent/1.mp4': 'aa' });
+});
+
+test('who opens the next clip before all is told of where the earlier one has gone costs that one nothing', async () => {
+  await reel();
+  film('x', 'New/1.mp4', 3);
+  await settle();
+  move('1.mp4', 'Sent/1.mp4');
+  move('New/1.mp4', '1.mp4');
+  await followPictures([at('1.mp4')]);
+  await settle();
+  expect(records()).toEqual({ '1.mp4': 'x-', '2.mp4': 'bb', 'Sent/1.mp4': 'aa' });
+});
+
 test.each(['before all settles', 'after the program was closed'])(
   'an edited photo that was opened at once keeps its record when it swaps names %s',
   async (when) => {

@@ -92,7 +92,7 @@ export async function followPictures(
     return followed;
   });
   notePictures(places);
-  edited.forEach(rememberEdit);
+  for (const place of findMissing(places)) if (!place.isGone) rememberEdit(place);
   return places.filter(({ path, picture }) => picture && knownAt(path)?.picture !== picture);
 }
 
@@ -353,7 +353,7 @@ async function hasLeft(
   if (others.some((other) => !isNamedLike(path, other) || !mayReceive(other))) return true;
   if (isClip) {
     // Probing hundreds would take longer than looking for it.
-    if (!found) return others.length > 0;
+    if (!found) return true;
     // Most copies are younger than what the index has met. On a Mac they are not, and on some drives nobody knows.
     const isElsewhere = found.some(({ birthtimeMs = 0 }) => birthtimeMs < (known.metAt + 1) * 1000);
     if (!isElsewhere) return false;

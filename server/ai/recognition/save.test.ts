@@ -3,6 +3,7 @@ import {
   mkdtempSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -124,6 +125,44 @@ describe('saving', () => {
     await drainFileChanges();
     expect(getEditableMetadata(file)).toMatchObject({ title: 'Mine', keywords });
     expect(prompts()).toEqual([]);
+    dropPendingFileChanges(() => true);
+  });
+
+  it.each([
+    ['before it is looked at', 0],
+    ['while the model works', 1],
+    ['while the model works, which is heard of later', 1],
+  ])('gives no photo the texts of the next one, which has got its name %s', async (when, questions) => {
+    addWorkspace(folder);
+    invalidateSourceRoots();
+    const file = await photo('2.jpg');
+    await sharp({ create: { width: 48, height: 64, channels: 3, background: '#642' } }).toFile(file);
+    const keywords = Array.from({ length: 20 }, (_, at) => `-XMP:Subject=word${at}`);
+    const next = await photo('3.jpg', '-XMP:Title=The next one', '-XMP:Description=It is ready', ...keywords);
+    for (const path of [file, next]) queueFileAdd(path);
+    await drainFileChanges();
+    const left = join(folder, '1.jpg');
+    const tell = () => {
+      queueFileDelete(next);
+      for (const path of [left, file]) queueFileAdd(path);
+    };
+    const isHeardLater = when.endsWith('later');
+    const closeGap = () => {
+      renameSync(file, left);
+      renameSync(next, file);
+      if (!isHeardLater) tell();
+      return STOCK_REPLY;
+    };
+    if (questions === 0) closeGap();
+    model.state.reply = closeGap;
+    const run = recognizeAndSaveOnce(file);
+    if (isHeardLater) await run;
+    else await expect(run).rejects.toThrow('was renamed');
+    expect(prompts()).toHaveLength(questions);
+    tell();
+    await drainFileChanges();
+    const titles = [left, file].map((path) => getEditableMetadata(path)?.title);
+    expect(titles).toEqual([isHeardLater ? 'Golden harbour at sunset' : '', 'The next one']);
     dropPendingFileChanges(() => true);
   });
 

@@ -71,6 +71,7 @@ async function recognizeAndSave(
     const onlyMissing = wanted.onlyMissing || !shown || !hasTexts(shown);
     const read = await within(Infinity, readKnown(filePath), signal);
     if (read.outcome !== 'done') throw abortError();
+    failIfLeft(holder, filePath);
     const before = read.value;
     // To a list that is as long as the model may make it, nothing could be added.
     const enough = Math.min(resolveReadyMinKeywords(), readTunables().maxKeywords);
@@ -112,6 +113,8 @@ async function store(
   onlyMissing?: boolean,
   signal?: AbortSignal,
 ): Promise<Partial<Texts>> {
+  // While the model was at work, too, another program may have given the photo another name.
+  await followAtOnce([filePath]);
   // This read makes the row at once. Only texts that differ from the row are written into the file.
   await readMetadataGroup([filePath]);
   const mtime = (await stat(filePath)).mtimeMs;

@@ -705,6 +705,22 @@ async function settleWhileOpening(name: string): Promise<void> {
   vi.mocked(parseMetadataFromFile).mockReset();
 }
 
+test('a gap is closed while photos get their texts', async () => {
+  await series();
+  const { readPictureMark: read } = await vi.importActual<typeof pictureMark>(
+    '../../metadata/embedded/picture-mark',
+  );
+  remove('1.jpg');
+  move('2.jpg', '1.jpg');
+  move('3.jpg', '2.jpg');
+  vi.mocked(readPictureMark).mockImplementationOnce(async (...asked) => {
+    write(relative(root, asked[0]), 'texts');
+    return read(...asked);
+  });
+  await settle();
+  expect(records()).toEqual({ '1.jpg': 'bb', '2.jpg': 'cc' });
+});
+
 test('a photo that has moved takes its record along although another look just takes it for edited', async () => {
   await series();
   move('1.jpg', 'Sent/1.jpg');

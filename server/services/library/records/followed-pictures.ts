@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { groupBy } from '../../../../common/group-by';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
@@ -20,7 +21,16 @@ import { placeOfDeleted } from '../../storage/moved-files';
 import { rowForm, storedForm } from '../../storage/stored-paths';
 import { keepDeleted } from './deleted-outside';
 import { findGone } from './gone-files';
-import { folderOf, followEach, followFile, isNamedLike, mayReceive, statEach, wayKey } from './moved-outside';
+import {
+  folderOf,
+  followEach,
+  followFile,
+  isNamedLike,
+  mayReceive,
+  type Namesake,
+  statEach,
+  wayKey,
+} from './moved-outside';
 import { deleteFileRecordsFromDb } from './rekey-file';
 import { forgetInJobs } from './rekey-jobs';
 
@@ -193,16 +203,25 @@ async function lookAt(paths: readonly string[], isOver: () => boolean): Promise<
       const known = knownAt(path);
       const file = files.get(path);
       if (!file) return { path, known, isGone: gone.has(path) };
-      const picture =
-        writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path, file)));
+      const seen = await lookAtPicture(file);
       // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
-      if (known?.picture === null && known.isOld && known.state === markOf(file))
-        known.picture = picture ?? null;
-      return { ...file, known, picture };
+      if (known?.picture === null && known.isOld && known.state === stateOf(seen))
+        known.picture = seen.picture ?? null;
+      return { ...seen, known };
     });
     found.push(...(await Promise.all(looks)));
   }
   return found;
+}
+
+async function lookAtPicture(file: Namesake, isSecondLook = false): Promise<Place> {
+  const { path } = file;
+  const picture = writtenPicture(path, file) ?? (await slots.run(path, () => readPictureMark(path, file)));
+  if (picture || isSecondLook) return { ...file, picture };
+  // Texts have been written into it since: of hundreds, many get theirs during a look. Passed over, it would lose its record.
+  const { size, mtimeMs, birthtimeMs } = await slots.run(path, () => stat(path).catch(() => file));
+  const now = { path, size, mtimeMs, birthtimeMs };
+  return markOf(now) === markOf(file) ? file : lookAtPicture(now, true);
 }
 
 function knownAt(path: string): Known | undefined {

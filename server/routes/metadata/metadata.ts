@@ -15,7 +15,7 @@ import { withFileLock } from '../../lib/turns/file-lock';
 import { jsonInTurns } from '../../lib/turns/in-turns';
 import { tellLostEdit } from '../../services/library/files/lost-edits';
 import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
-import { followPicturesBelow } from '../../services/library/records/followed-pictures';
+import { followPicturesBelow } from '../../services/library/records/pictures/followed-pictures';
 import { followForPress } from '../../services/library/watch/file-changes';
 import { isUnderTrackedRoot } from '../../services/library/watch/known-folders';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';

@@ -55,8 +55,8 @@ vi.mock('./watch/tree-watcher', () => ({
 }));
 
 // With this the watcher has done all that a start asks of it.
-vi.mock('./records/followed-pictures', async (importActual) => {
-  const actual = await importActual<typeof import('./records/followed-pictures')>();
+vi.mock('./records/pictures/followed-pictures', async (importActual) => {
+  const actual = await importActual<typeof import('./records/pictures/followed-pictures')>();
   const followPicturesBelow: typeof actual.followPicturesBelow = async (...args) => {
     await actual.followPicturesBelow(...args);
     begun.count++;

@@ -17,8 +17,8 @@ import {
 } from '../../sources/index-gate';
 import { scanFolderRecursive } from '../../sources/scanner';
 import { lastKnownState } from '../../sources/source-probe';
-import { followPicturesBelow } from '../records/followed-pictures';
 import { mayBeRenamed } from '../records/moved-outside';
+import { followPicturesBelow } from '../records/pictures/followed-pictures';
 import { registerFiles } from './backfill';
 import {
   drainFileChanges,

@@ -11,7 +11,7 @@ import { isHeld, isRetracted } from '../../sources/index-gate';
 import { folderExists } from '../../sources/scanner';
 import { lastKnownState, probeSourceRoot } from '../../sources/source-probe';
 import { getSetting, setSetting } from '../../storage/settings';
-import { followPicturesBelow } from '../records/followed-pictures';
+import { followPicturesBelow } from '../records/pictures/followed-pictures';
 import { backfillFolders } from './backfill';
 import { isVisible, isWithin } from './system-watch';
 

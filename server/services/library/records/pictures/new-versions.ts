@@ -1,0 +1,57 @@
+import { groupBy } from '../../../../../common/group-by';
+import { inParallel } from '../../../../lib/turns/in-parallel';
+import { probeVideoInfo } from '../../../media/video-probe';
+import { parseMetadataFromFile } from '../../../metadata/embedded/embedded-import';
+import { getEditableMetadata } from '../../../metadata/metadata-index';
+import { isVideoFile } from '../../../sources/scanner';
+import { isOtherClip, photoTimeOf } from '../../../status-controller/replaced-files';
+import { isNamedLike, mayReceive } from '../moved-outside';
+import { hasArrived, type KnownPlace, knownAt, type Place, placesOf, READS_AT_ONCE } from './picture-places';
+
+/** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
+export async function findVersions(
+  lost: readonly KnownPlace[],
+  places: readonly Place[],
+): Promise<ReadonlySet<Place>> {
+  const versions = new Set<Place>();
+  const arrived = new Map(groupBy(places.filter(hasArrived), ({ picture }) => picture!));
+  // Clips are probed by another program, which takes a while.
+  await inParallel(lost, READS_AT_ONCE, async (place) => {
+    if (!(await hasLeft(place, arrived.get(place.known.picture!) ?? []))) versions.add(place);
+  });
+  return versions;
+}
+
+/**
+ * Whether another photo lies there now, and no new version of this one. `found` are the files with its earlier picture, once
+ * all have been looked at.
+ */
+export async function hasLeft(
+  { path, known, picture, isGone }: KnownPlace,
+  found?: readonly Place[],
+): Promise<boolean> {
+  const isClip = isVideoFile(path);
+  // Editing programs cut clips and date them anew, and the page asks about these, too. The earlier one has to be elsewhere.
+  if (isGone || (known.mayBeNew && !(isClip && found?.length === 0))) return true;
+  // Another look may have noted it here meanwhile.
+  const others = placesOf(picture!).filter((other) => other !== known.path);
+  if (others.some((other) => !isNamedLike(path, other) || !mayReceive(other))) return true;
+  if (isClip) {
+    // Probing hundreds would take longer than looking for it.
+    if (!found) return true;
+    // Most copies are younger than what the index has met. On a Mac they are not, and on some drives nobody knows.
+    const isElsewhere = found.some(({ birthtimeMs = 0 }) => birthtimeMs < (known.metAt + 1) * 1000);
+    if (!isElsewhere) return false;
+    // A page may have noted its facts meanwhile.
+    return isOtherClip(path, await probeVideoInfo(path)) || knownAt(path)?.mayBeNew === 1;
+  }
+  const before = getEditableMetadata(path);
+  const now = others[0]
+    ? getEditableMetadata(others[0])
+    : await parseMetadataFromFile(path).catch(() => undefined);
+  const [earlier, later] = [before, now].map((photo) => photoTimeOf(photo?.dateCreated));
+  if (earlier && later && earlier !== later) return true;
+  // Whoever edits a photo may correct its title, too. But what was elsewhere may be the next of a burst.
+  if (earlier && later && !others[0]) return false;
+  return Boolean(before?.title && now?.title && before.title !== now.title);
+}

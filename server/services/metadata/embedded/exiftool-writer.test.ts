@@ -64,6 +64,17 @@ async function tagsOf(path: string): Promise<Record<string, unknown>> {
   return { ...(await getExifTool().read(path, ['-G0'])) };
 }
 
+/** For what another program does between the draft and the moment in which it takes the place of the photo. */
+function onceDrafted(happens: () => void) {
+  const client = getExifTool();
+  const write = client.write.bind(client);
+  return vi.spyOn(client, 'write').mockImplementationOnce(async (...args) => {
+    const result = await write(...args);
+    happens();
+    return result;
+  });
+}
+
 /** As a write that was killed does. */
 function leaveCopy(path: string): string {
   const copy = `${path}_exiftool_tmp`;
@@ -206,13 +217,7 @@ describe('a write', () => {
   it('leaves what another program has put in the place of the photo meanwhile, of the same size too', async () => {
     const path = await picture('same size.jpg');
     const theirs = readFileSync(path).reverse();
-    const client = getExifTool();
-    const writeOurs = client.write.bind(client);
-    const write = vi.spyOn(client, 'write').mockImplementationOnce(async (...args) => {
-      const result = await writeOurs(...args);
-      writeFileSync(path, theirs);
-      return result;
-    });
+    const write = onceDrafted(() => writeFileSync(path, theirs));
     await expect(writeMetadata(path, { title: 'Ours' })).rejects.toMatchObject({ code: 'EBUSY' });
     write.mockRestore();
     expect(readFileSync(path)).toEqual(theirs);
@@ -233,13 +238,7 @@ describe('a write', () => {
     }
     expect(statSync(next).size).toBe(statSync(path).size);
     const theirs = readFileSync(next);
-    const client = getExifTool();
-    const writeOurs = client.write.bind(client);
-    const write = vi.spyOn(client, 'write').mockImplementationOnce(async (...args) => {
-      const result = await writeOurs(...args);
-      renameSync(next, path);
-      return result;
-    });
+    const write = onceDrafted(() => renameSync(next, path));
     const writing = writeMetadata(path, { title: 'Ours' });
     if (background === 'red') await expect(writing).rejects.toMatchObject({ code: 'EXCHANGED' });
     else await writing;

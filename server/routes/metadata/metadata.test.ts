@@ -164,10 +164,17 @@ test('an older save that is held up does not undo a newer one', async () => {
 
 test('a patch changes what it names, in all files or in none', async () => {
   const [a, b] = [await makePicture('a.jpg', 'First'), await makePicture('b.jpg', 'Second')];
-  await call('PUT', '', { path: a, title: 'A', editorial: true, adobeReleaseTitles: ['Ann'] });
+  await call('PUT', '', {
+    path: a,
+    title: 'A',
+    editorial: true,
+    adobeReleaseTitles: ['Ann'],
+    category: 'People',
+    category2: 'Nature',
+  });
   setFolderFlag(at('.'), 'illustration', true);
 
-  const patch = { title: 'Both "of" them', aiGenerated: true, description: null };
+  const patch = { title: 'Both "of" them', aiGenerated: true, description: null, category: 'Nature' };
   const { body } = await call('PATCH', '/batch', { paths: [a, b], patch });
   expect(body.results).toEqual([
     {
@@ -179,6 +186,8 @@ test('a patch changes what it names, in all files or in none', async () => {
         aiGenerated: false,
         illustration: true,
         adobeReleaseTitles: ['Ann'],
+        category: 'Nature',
+        category2: '',
       }),
     },
     {
@@ -193,6 +202,12 @@ test('a patch changes what it names, in all files or in none', async () => {
   const failed = await call('PATCH', '/batch', { paths: [a, at('gone.jpg')], patch: { title: 'Lost' } });
   expect([failed.status, failed.body.error.code]).toEqual([500, 'metadata.batchFailed']);
   expect((await read(a)).body.title).toBe('Both of them');
+
+  // As earlier versions stored it.
+  getDb().exec("UPDATE image_metadata SET category2 = 'Nature'");
+  expect((await read(a)).body).toMatchObject({ category: 'Nature', category2: '' });
+  await call('PATCH', '/batch', { paths: [a], patch: { category: 'People' } });
+  expect((await read(a)).body).toMatchObject({ category: 'People', category2: '' });
 });
 
 test('a file that goes elsewhere while another is read for the patch is edited at its new place', async () => {

@@ -321,7 +321,7 @@ it('replaces a text also where its apostrophe, hyphen and accent are written oth
   });
 });
 
-it('keeps a keyword once that two have become', async () => {
+it('keeps a keyword once that two have become, and makes two of what is parted by a comma', async () => {
   const keywords = ['moored sloop', 'sea', 'sloop', 'moored', 'sea'];
   const path = await picture('jpg', ...keywords.map((keyword) => `-XMP-dc:Subject=${keyword}`));
   await readMetadata(path);
@@ -331,6 +331,10 @@ it('keeps a keyword once that two have become', async () => {
   await fileLocksFree();
   expect((await readMetadata(path)).keywords).toEqual(['sloop', 'sea']);
   expect((await parseMetadataFromFile(path)).keywords).toEqual(['sloop', 'sea']);
+  await edit(path, { keywords: ['sea', 'sloop', 'Hull, England'] });
+  expect(await replaceInFolder(folder, { ...replacement, find: 'sloop', replace: 'sloop, yawl' })).toBe(1);
+  expect(await replaceInFolder(folder, { ...replacement, find: 'England', replace: 'UK' })).toBe(1);
+  expect((await readMetadata(path)).keywords).toEqual(['sea', 'sloop', 'yawl', 'Hull, UK']);
 });
 
 it('replaces a title without losing keywords that the index cannot read', async () => {

@@ -131,11 +131,14 @@ function entersTexts(edit: MetadataEdit): boolean {
   return 'keywordChange' in edit || FILE_FIELDS.some((field) => field in edit);
 }
 
-/** Agencies take no picture as both. */
-function withoutConflict<Fields extends { editorial: boolean; aiGenerated: boolean }>(
-  fields: Fields,
-): Fields {
-  return fields.editorial && fields.aiGenerated ? { ...fields, aiGenerated: false } : fields;
+/** Agencies take no picture as both editorial and AI-generated, nor twice in one category. */
+function withoutConflict(metadata: IndexedMetadata): IndexedMetadata {
+  const { editorial, aiGenerated, category, category2 } = metadata;
+  return {
+    ...metadata,
+    aiGenerated: aiGenerated && !editorial,
+    category2: category2 === category ? '' : category2,
+  };
 }
 
 /** Looking at thousands of files takes seconds. Meanwhile one may have left its path, and another have come there. */

@@ -40,7 +40,8 @@ export function toImageMetadata(row: MetadataRow, keywords = readKeywords(row)):
     copyright: row.copyright,
     creator: row.creator,
     category: row.category ?? '',
-    category2: row.category2 ?? '',
+    // A whole folder may have got the category that some of its files had in the second place.
+    category2: row.category2 === row.category ? '' : (row.category2 ?? ''),
     country: row.country ?? '',
     illustration: row.illustration !== 0,
     editorial: row.editorial !== 0,

@@ -94,7 +94,9 @@ export function updateMetadataRow(path: string, metadata: ImageMetadata, stored:
     ([field]) =>
       metadata[field] !== stored[field] ||
       // Where the keywords of the row are damaged, the record has none.
-      (field === 'keywords' && stored.keywords.length === 0),
+      (field === 'keywords' && stored.keywords.length === 0) ||
+      // Nor has it a second category that is the same as the first.
+      (field === 'category2' && metadata.category !== stored.category),
   );
   const assignments = changed.map(([, [column]]) => `${column} = ?`);
   if (metadata.country !== stored.country) assignments.push('doubts_country = 0');

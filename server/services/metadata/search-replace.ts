@@ -1,6 +1,10 @@
 import { basename, join } from 'node:path';
 import { parseList } from '../../../common/json';
-import { type MetadataFields, sanitizeMetadataText } from '../../../common/library/metadata-text';
+import {
+  type MetadataFields,
+  parseKeywordList,
+  sanitizeMetadataText,
+} from '../../../common/library/metadata-text';
 import { spellingsOf, withPlainSigns } from '../../../common/library/search';
 import { tellOfFiles } from '../../lib/http/file-news';
 import { debugError } from '../../lib/logger/debug-log';
@@ -79,11 +83,18 @@ function replaceInFile(
   return true;
 }
 
-/** The same list when it holds nothing to replace. Two keywords that become one are kept once. */
+/**
+ * The same list when it holds nothing to replace. Two keywords that become one are kept once, and what is replaced counts
+ * as typed: a comma parts it. Only another program's keywords have one before.
+ */
 function replaceInKeywords(keywords: string[], replaced: (text: string) => string): string[] {
-  const after = keywords.map((keyword) => replaced(String(keyword)));
-  if (after.every((keyword, at) => keyword === String(keywords[at]))) return keywords;
-  return [...new Set(after.map(sanitizeMetadataText))];
+  const before = keywords.map(String);
+  const after = before.map(replaced);
+  if (after.every((keyword, at) => keyword === before[at])) return keywords;
+  const parted = after.flatMap((keyword, at) =>
+    parseKeywordList(before[at]!).length > 1 ? keyword : parseKeywordList(keyword),
+  );
+  return [...new Set(parted.map(sanitizeMetadataText))];
 }
 
 function hasDamagedKeywords(file: string): boolean {

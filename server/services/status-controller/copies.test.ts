@@ -48,6 +48,8 @@ test.each([
   ['new/20240602_120311.jpg', '20240602_120311.jpg', true],
   ['20240602_120311_copy.jpg', '20240602_120311.jpg', true],
   ['DJI_20240602120311_0001_D-2.jpg', 'DJI_20240602120311_0001_D.jpg', true],
+  ['IMG_E0401.JPG', 'IMG_0401.JPG', true],
+  ['20240602_120311~2.jpg', '20240602_120311.jpg', true],
   // Other photos of the same burst.
   ['DSC_4111.jpg', 'DSC_4110.jpg', false],
   ['DSC_41101.jpg', 'DSC_4110.jpg', false],

@@ -96,10 +96,15 @@ function toShot({ path, second, firstName, state }: ShotRow): Shot {
   return {
     path,
     second,
-    names: names.map((name) => splitExtension(name).base.toLowerCase().normalize()),
+    names: names.map((name) => withoutPhoneEdit(splitExtension(name).base.toLowerCase().normalize())),
     size,
     mtimeMs,
   };
+}
+
+/** What a phone has edited lies beside the photo: "IMG_E0401" beside "IMG_0401", or with "~2" behind its name. */
+function withoutPhoneEdit(name: string): string {
+  return name.replace(/^img_e(?=\d{4})/, 'img_').replace(/~\d+$/, '');
 }
 
 /** Raw files are marked together with their folder, and no agency has them. */

@@ -42,7 +42,8 @@ describe('thumbnails', () => {
       const again = await get('/api/thumbnails', { path: at(name), size }, { 'If-None-Match': etag });
       expect([again.status, await again.text()]).toEqual([304, '']);
     }
-    expect(await post('/api/thumbnails/clear-folder', { path: library })).toEqual([200, { cleared: 3 }]);
+    // The large still has brought the entry of its clip's facts along.
+    expect(await post('/api/thumbnails/clear-folder', { path: library })).toEqual([200, { cleared: 4 }]);
     const files = ['photo.png', 'gone.jpg'].map((name) => ({ path: at(name), mediaType: 'photo' }));
     expect(await post('/api/thumbnails/batch', { files: [...files, null] })).toEqual([
       200,

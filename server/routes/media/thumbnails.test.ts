@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
+import { mkdir, mkdtemp, rename, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { serveRoutes } from '../../../tests/serve-routes';
 import { markOutdatedThumbnails } from '../../services/media/outdated-thumbnails';
+import { readMetadata } from '../../services/metadata/embedded/embedded-import';
 import { probeSourceRoot } from '../../services/sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
 import { closeDatabase } from '../../services/storage/database';
@@ -29,6 +30,23 @@ afterEach(() => void vi.useRealTimers());
 afterAll(async () => {
   closeDatabase();
   await rm(folder, { recursive: true });
+});
+
+test('a search, which knows no size, does not show the next photo of a burst', async () => {
+  const [photo, next] = [join(folder, 'burst-1.png'), join(folder, 'burst-2.png')];
+  for (const [path, width] of [[photo, 64] as const, [next, 48] as const]) {
+    await sharp({ create: { width, height: 48, channels: 3, background: '#462' } }).toFile(path);
+    await utimes(path, 1.7e9, 1.7e9);
+  }
+  const shownWidth = async () => {
+    const answer = await send('GET', `/api/thumbnails?path=${encodeURIComponent(photo)}&t=${1.7e12}`);
+    return (await sharp(Buffer.from(await answer.arrayBuffer())).metadata()).width;
+  };
+  expect(await shownWidth()).toBe(64);
+  // Another program numbers them anew, and the index follows before anybody has asked for the picture.
+  await rename(next, photo);
+  await readMetadata(photo);
+  expect(await shownWidth()).toBe(48);
 });
 
 test('a drive that has gone away holds up no tile whose time the page knows, and never the server', async () => {

@@ -22,6 +22,7 @@ import {
   generateVideoThumbnail,
   THUMB_SIZE,
 } from '../../services/media/thumbnails';
+import { storedFilesAt } from '../../services/metadata/dates/stored-date-tags';
 import { createDriveSlots } from '../../services/sources/drive-slots';
 import { isVideoFile } from '../../services/sources/scanner';
 import { noteSourceReadFailure, sourceReadGate } from '../../services/sources/source-read-gate';
@@ -40,10 +41,12 @@ thumbnailRoutes.get('/api/thumbnails', async (ctx) => {
   const unavailable = await sourceReadGate(path);
   if (unavailable) return sendOfflineThumb(ctx, path, size, unavailable);
 
-  // Where the page knows the file's time, nobody asks the disk. A search may know none, and says 0.
+  // Where the page knows the file's time, nobody asks the disk. A search may know none, and says 0. The size it never
+  // knows, so the index tells it: the thumbnail may still be that of another photo, of which the name has been taken.
   const time = Number(textOf(ctx.query.t));
+  const bytes = Number(textOf(ctx.query.b)) || storedFilesAt(path)[0]?.size;
   const cached =
-    (time > 0 && findThumbnailOf(path, time, size)) ||
+    (time > 0 && findThumbnailOf(path, { mtimeMs: time, size: bytes }, size)) ||
     (await looks.run(path, () => lookAtSource(path, size)));
   if (cached) {
     logTile(`cache-hit serve → ${cached}`);

@@ -6,11 +6,14 @@ import type { VideoInfo } from './video-probe';
 interface StoredVideoInfo extends Omit<VideoInfo, 'creationTime' | 'transfer'> {
   /** That of the file when it was probed. What has another one has changed, or is another clip. */
   modifiedTime: number;
+  /** Of the same file. Earlier versions did not store it. */
+  size?: number;
 }
 
 interface FactsRow {
   source_path: string;
   source_mtime: number;
+  source_size: number | null;
   duration_secs: number | null;
   video_width: number | null;
   video_height: number | null;
@@ -24,8 +27,8 @@ export function batchGetVideoInfo(paths: readonly string[]): Map<string, StoredV
   const rows = chunkedInQuery(paths, (slice) =>
     getDb()
       .prepare<string[], FactsRow>(
-        `SELECT source_path, source_mtime, duration_secs, video_width, video_height, video_codec, video_fps,
-           video_bitrate
+        `SELECT source_path, source_mtime, source_size, duration_secs, video_width, video_height, video_codec,
+           video_fps, video_bitrate
          FROM thumbnails WHERE source_path IN (${slice.map(() => '?').join()})`,
       )
       .all(...slice),
@@ -50,6 +53,7 @@ export function updateVideoInfo(sourcePath: string, info: VideoInfo): void {
 
 function readFacts(row: FactsRow): StoredVideoInfo {
   const info: StoredVideoInfo = { modifiedTime: row.source_mtime };
+  if (row.source_size !== null) info.size = row.source_size;
   if (row.duration_secs !== null) info.duration = row.duration_secs;
   if (row.video_width !== null) info.width = row.video_width;
   if (row.video_height !== null) info.height = row.video_height;

@@ -6,6 +6,7 @@ import { getAppDataDir } from '../../lib/app-data-dir';
 import { debugLog } from '../../lib/logger/debug-log';
 import { noteClipFacts } from '../status-controller/replaced-files';
 import { getDb, prepared } from '../storage/database';
+import type { FileState } from './replace-original';
 import type { VideoInfo } from './video-probe';
 
 /**
@@ -21,6 +22,7 @@ export interface CacheEntry {
   key: string;
   /** Of the source, in milliseconds, read before the thumbnail was made. */
   sourceMtime: number;
+  sourceSize?: number;
   /** Empty when nobody has made one: then the one that this source may have stays. */
   thumbPath: string;
   video?: VideoInfo;
@@ -32,7 +34,7 @@ export function cacheKey(sourcePath: string, size: number): string {
 
 /** The thumbnail of the source as it is now. Rejects when the source cannot be reached. */
 export async function findCachedThumbnail(sourcePath: string, size = THUMB_SIZE): Promise<string | null> {
-  return findThumbnailOf(sourcePath, (await stat(sourcePath)).mtimeMs, size);
+  return findThumbnailOf(sourcePath, await stat(sourcePath), size);
 }
 
 /** The last known thumbnail, for a source that is away: the wanted size if possible, else the grid's. */
@@ -41,22 +43,48 @@ export function findOfflineThumbnailSync(sourcePath: string, size = THUMB_SIZE):
 }
 
 /**
- * The thumbnail of the source as it was at that time, without a look at the source. One that is older than it was is
- * another file, which has been renamed or restored to this path.
+ * The thumbnail of the source as it was at that time, without a look at the source. One that is older than it was, or has
+ * another size, is another file, which has been renamed or restored to this path. All photos of a burst may have one time.
  */
-export function findThumbnailOf(sourcePath: string, sourceMtime: number, size = THUMB_SIZE): string | null {
-  const isOfThen = (mtime: number) => mtime >= sourceMtime && mtime - sourceMtime < COPY_IS_OLDER_MS;
-  return findThumb(cacheKey(sourcePath, size), isOfThen);
+export function findThumbnailOf(
+  sourcePath: string,
+  source: Pick<FileState, 'mtimeMs'> & Partial<FileState>,
+  size = THUMB_SIZE,
+): string | null {
+  const isOfThen = (mtime: number) => mtime >= source.mtimeMs && mtime - source.mtimeMs < COPY_IS_OLDER_MS;
+  const isAsLarge = (bytes: number | null) =>
+    bytes === null || source.size === undefined || bytes === source.size;
+  return findThumb(
+    cacheKey(sourcePath, size),
+    (row) => isOfThen(row.source_mtime) && isAsLarge(row.source_size),
+  );
 }
 
 /** By less than that, where the thumbnail has followed its file to another drive. */
 const COPY_IS_OLDER_MS = 1;
 
-function findThumb(key: string, isWanted: (sourceMtime: number) => boolean): string | null {
-  const row = prepared<{ source_mtime: number; thumb_path: string }>(
-    'SELECT source_mtime, thumb_path FROM thumbnails WHERE source_path = ?',
+interface ThumbRow {
+  source_mtime: number;
+  /** None in rows of earlier versions. */
+  source_size: number | null;
+  thumb_path: string;
+}
+
+function findThumb(key: string, isWanted: (row: ThumbRow) => boolean): string | null {
+  const row = prepared<ThumbRow>(
+    'SELECT source_mtime, source_size, thumb_path FROM thumbnails WHERE source_path = ?',
   ).get(key);
-  return row && isWanted(row.source_mtime) && isPicture(row.thumb_path) ? row.thumb_path : null;
+  if (!row || !isWanted(row)) return null;
+  const file = thumbFileOf(row.thumb_path);
+  return isPicture(file) ? file : null;
+}
+
+const CACHE_FOLDER = '.thumbcache';
+
+/** The data folder may have come from another computer, on which its path was another one. */
+export function thumbFileOf(storedPath: string): string {
+  const start = storedPath.lastIndexOf(CACHE_FOLDER);
+  return start < 0 ? storedPath : join(getAppDataDir(), storedPath.slice(start));
 }
 
 /** Earlier releases left empty ones on a full disk. */
@@ -74,7 +102,7 @@ function isPicture(thumbPath: string): boolean {
  */
 export function prepareThumbFile(key: string): string {
   const hash = createHash('md5').update(key).digest('hex');
-  const stem = join(getAppDataDir(), '.thumbcache', hash.slice(0, 2), hash);
+  const stem = join(getAppDataDir(), CACHE_FOLDER, hash.slice(0, 2), hash);
   const own = thumbPathOf(key);
   let file = `${stem}.jpg`;
   for (let number = 1; file !== own && existsSync(file); number++) file = `${stem}-${number}.jpg`;
@@ -84,8 +112,9 @@ export function prepareThumbFile(key: string): string {
 }
 
 function thumbPathOf(key: string): string | undefined {
-  return prepared<{ thumb_path: string }>('SELECT thumb_path FROM thumbnails WHERE source_path = ?').get(key)
-    ?.thumb_path;
+  const sql = 'SELECT thumb_path FROM thumbnails WHERE source_path = ?';
+  const row = prepared<{ thumb_path: string }>(sql).get(key);
+  return row && thumbFileOf(row.thumb_path);
 }
 
 const SAVE_INTERVAL_MS = 50;
@@ -124,16 +153,17 @@ export function saveCacheEntry(entry: CacheEntry): Promise<void> {
 function writeEntries(entries: readonly CacheEntry[]): void {
   const write = prepared(
     `INSERT OR REPLACE INTO thumbnails (
-       source_path, source_mtime, thumb_path, duration_secs, video_width, video_height, video_codec,
+       source_path, source_mtime, source_size, thumb_path, duration_secs, video_width, video_height, video_codec,
        video_fps, video_bitrate, video_creation_time
-     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+     ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
   );
   getDb().transaction(() => {
-    for (const { key, sourceMtime, thumbPath, video = {} } of entries) {
+    for (const { key, sourceMtime, sourceSize, thumbPath, video = {} } of entries) {
       noteClipFacts(key, video);
       const { duration, width, height, codec, fps, bitrate, creationTime } = video;
-      const picture = thumbPath || findThumbnailOf(key, sourceMtime) || '';
-      write.run(key, sourceMtime, picture, duration, width, height, codec, fps, bitrate, creationTime);
+      const picture = thumbPath || findThumbnailOf(key, { mtimeMs: sourceMtime, size: sourceSize }) || '';
+      const facts = [duration, width, height, codec, fps, bitrate, creationTime];
+      write.run(key, sourceMtime, sourceSize, picture, ...facts);
     }
   })();
 }
@@ -168,7 +198,7 @@ export async function clearThumbnailsForFolder(folderPath: string): Promise<numb
   const rows = spellings.flatMap((spelling) => select.all(...rangeOf(spelling)));
   for (let start = 0; start < rows.length; start += 100) {
     const slice = rows.slice(start, start + 100);
-    await Promise.all(slice.map((row) => rm(row.thumb_path, { force: true }).catch(() => {})));
+    await Promise.all(slice.map((row) => rm(thumbFileOf(row.thumb_path), { force: true }).catch(() => {})));
   }
   getDb().transaction(() => {
     const forget = prepared(`DELETE FROM thumbnails WHERE ${BEGINS_WITH}`);

@@ -2,7 +2,7 @@ import { Image } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { EnrichedFile } from '../../../common/library/records';
-import { thumbnailAddress } from '../../lib/files/media';
+import { thumbnailAddress, useRenewedThumbnails } from '../../lib/files/media';
 import { AiChatPanel } from '../ai/AiChatPanel';
 import { EmptyState, Separator } from '../ui/display';
 import { FileDetailsPanel } from './FileDetails';
@@ -39,6 +39,7 @@ function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
 }
 
 function FileThumbnail({ file }: { file: EnrichedFile }): ReactElement {
+  useRenewedThumbnails();
   const address = thumbnailAddress(file, 128);
   const [failed, setFailed] = useState<string>();
   return (

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, mkdtempSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -214,26 +214,30 @@ it.each([
 });
 
 /** In the place of another, whose texts it seems to have. */
-async function filmAnew(): Promise<string> {
+async function filmAnew({ isOfSameTime = false } = {}): Promise<string> {
   const clip = at('a.mp4');
   saveMetadataCache(clip, 0, { ...(await readMetadata(clip)), title: 'Old clip' });
   const picture = ['-f', 'lavfi', '-i', 'color=s=64x36:d=2'];
   const time = ['-metadata', 'creation_time=2026-08-02T10:00:00Z'];
   execFileSync(FFMPEG_BIN, ['-v', 'error', ...picture, ...time, clip]);
   const video = { creationTime: '2026-08-01T10:00:00.000000Z', duration: 9 };
-  await saveCacheEntry({ key: clip, sourceMtime: 1, thumbPath: '', video });
+  const sourceMtime = isOfSameTime ? statSync(clip).mtimeMs : 1;
+  await saveCacheEntry({ key: clip, sourceMtime, sourceSize: 1, thumbPath: '', video });
   return clip;
 }
 
-it('the length of a new clip is known also where a page shows its picture already', async () => {
-  const clip = await filmAnew();
-  // The watcher may have met it before the page lists the folder again.
-  await registerFiles([clip]);
-  await vi.waitFor(async () => expect(await asked()).toEqual(['a.mp4']), 30_000);
-  await takeForNew([clip]);
-  const shown = async () => (await list()).find(({ path }) => path === clip);
-  await vi.waitFor(async () => expect(await shown()).toMatchObject({ title: '', duration: 2 }), 30_000);
-});
+it.each([{ when: 'later' }, { when: 'in the same second', isOfSameTime: true }])(
+  'the length of a clip filmed $when is known also where a page shows its picture already',
+  async (made) => {
+    const clip = await filmAnew(made);
+    // The watcher may have met it before the page lists the folder again.
+    await registerFiles([clip]);
+    await vi.waitFor(async () => expect(await asked()).toEqual(['a.mp4']), 30_000);
+    await takeForNew([clip]);
+    const shown = async () => (await list()).find(({ path }) => path === clip);
+    await vi.waitFor(async () => expect(await shown()).toMatchObject({ title: '', duration: 2 }), 30_000);
+  },
+);
 
 it('a muted copy of a new clip is asked about, too, though nobody has looked at the clip yet', async () => {
   const clip = await filmAnew();

@@ -102,9 +102,10 @@ function joinFacts(
     const known = metadata[place];
     const text = known?.text;
     const video = videos.get(file.path);
-    const isOtherFile = known?.mtime !== file.modifiedTime || (known.size ?? file.size) !== file.size;
+    const isOtherFile = known?.mtime !== file.modifiedTime || isOtherSize(known, file);
     // The index may know a new clip already by a click, or by the watcher, which have not looked at its length and time.
-    const isOtherClip = video !== undefined && video.modifiedTime !== file.modifiedTime;
+    const isOtherClip =
+      video !== undefined && (video.modifiedTime !== file.modifiedTime || isOtherSize(video, file));
     if (isOtherFile || isOtherClip) {
       const states = `${known?.mtime} ${known?.size} ${file.modifiedTime} ${file.size}`;
       changes.push([file.path, states, known !== undefined]);
@@ -167,6 +168,11 @@ function joinFacts(
       videoBitrate: video?.bitrate,
     } satisfies ListedFile;
   });
+}
+
+/** What earlier versions have stored may lack the size. */
+function isOtherSize(known: { size?: number }, file: MediaFile): boolean {
+  return (known.size ?? file.size) !== file.size;
 }
 
 function isVideo(file: MediaFile): boolean {

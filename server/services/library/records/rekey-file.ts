@@ -1,7 +1,7 @@
 import { unlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { folderKey } from '../../../../common/paths';
-import { renameThumbnailSource } from '../../media/thumbnails';
+import { renameThumbnailSource, thumbFileOf } from '../../media/thumbnails';
 import { repointFileUpdates } from '../../metadata/embedded/file-updates';
 import { forgetNote } from '../../metadata/embedded/write-notes';
 import { takeNumber } from '../../metadata/metadata-upsert';
@@ -198,7 +198,7 @@ function deleteThumbnails(condition: string, values: Record<string, string>): vo
   const sql = `DELETE FROM thumbnails WHERE ${condition} RETURNING thumb_path`;
   for (const { thumb_path } of prepared<{ thumb_path: string }>(sql).all(values)) {
     try {
-      unlinkSync(thumb_path);
+      unlinkSync(thumbFileOf(thumb_path));
     } catch {
       // People delete caches, and Windows keeps what is just being read.
     }

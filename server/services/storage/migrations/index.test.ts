@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 83 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 83 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 83 });
+    const versions = Array.from({ length: 84 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 84 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 84 });
   });
 
   test.each([
@@ -56,7 +56,7 @@ describe('a new database', () => {
     [
       'thumbnails',
       `source_path source_mtime thumb_path duration_secs video_width video_height video_codec video_fps
-       video_bitrate video_creation_time`,
+       video_bitrate video_creation_time source_size`,
     ],
     ['folder_flags', 'folder_path editorial ai_generated illustration commercial'],
     [

@@ -220,4 +220,9 @@ export const steps061: readonly Migration[] = [
       db.exec('CREATE INDEX IF NOT EXISTS idx_image_metadata_picture ON image_metadata (picture)');
     },
   },
+  {
+    version: 84,
+    description: 'Tell the thumbnails of a burst apart by the sizes of its files',
+    up: (db) => addMissingColumn(db, 'thumbnails', 'source_size', 'INTEGER'),
+  },
 ];

@@ -37,9 +37,7 @@ export const PreviewRegion = memo(function PreviewRegion(props: PreviewRegionPro
         <Lightbox
           open={isOpen}
           onOpenChange={setOpen}
-          filePath={file.path}
-          fileName={file.name}
-          modifiedTime={file.modifiedTime}
+          file={file}
           onPrev={() => showNeighbourPicture(-1)}
           onNext={() => showNeighbourPicture(1)}
         />

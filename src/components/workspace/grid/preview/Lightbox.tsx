@@ -6,14 +6,13 @@ import { usePreloaded } from '../../../common/preloaded-picture';
 import { IconButton } from '../../../ui/button';
 import { cn } from '../../../ui/cn';
 import { Dialog } from '../../../ui/dialog';
+import type { GridFile } from '../../lists/grid-file';
 import '../grid.css';
 
 interface LightboxProps {
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  filePath: string;
-  fileName: string;
-  modifiedTime: number;
+  file: GridFile;
   onPrev?: () => void;
   onNext?: () => void;
 }
@@ -23,9 +22,8 @@ const BUTTON = 'absolute size-10 bg-black/40 hover:bg-white/20';
 
 /** One picture over the whole window. */
 export function Lightbox(props: LightboxProps): ReactElement {
-  const { open, onOpenChange, filePath, fileName, modifiedTime, onPrev, onNext } = props;
+  const { open, onOpenChange, file, onPrev, onNext } = props;
   const { t } = useTranslation('common');
-  const file = { path: filePath, modifiedTime };
   const src = openedPictureAddress(file, LIGHTBOX_SIZE);
   const isLoaded = usePreloaded(open ? src : null);
   const surface = useRef<HTMLDivElement>(null);
@@ -42,7 +40,7 @@ export function Lightbox(props: LightboxProps): ReactElement {
     <Dialog
       open={open}
       onClose={close}
-      title={`Preview: ${fileName}`}
+      title={`Preview: ${file.name}`}
       hideHeader
       closeButton={false}
       className="lightbox"
@@ -59,7 +57,7 @@ export function Lightbox(props: LightboxProps): ReactElement {
       >
         <img
           src={isLoaded ? src : thumbnailAddress(file)}
-          alt={fileName}
+          alt={file.name}
           draggable={false}
           className={cn('lightbox-picture', !isLoaded && 'w-[85vw]')}
         />

@@ -1,7 +1,12 @@
 import { ImageOff } from 'lucide-react';
 import { type ReactElement, useEffect, useRef, useState } from 'react';
 import { onServerEventsResumed } from '../../../../lib/client/event-bus';
-import { openedPictureAddress, thumbnailAddress, videoAddress } from '../../../../lib/files/media';
+import {
+  openedPictureAddress,
+  thumbnailAddress,
+  useRenewedThumbnails,
+  videoAddress,
+} from '../../../../lib/files/media';
 import type { UnavailableSourceState } from '../../../../lib/files/sources';
 import { SourceUnavailableLine } from '../../../common/source-unavailable';
 import { cn } from '../../../ui/cn';
@@ -26,6 +31,7 @@ export function PreviewPane({
   onImageClick,
   sourceUnavailable,
 }: PreviewPaneProps): ReactElement {
+  useRenewedThumbnails();
   const picture = openedPictureAddress(file, maxHeight);
   if (file.mediaType !== 'video') {
     return (
@@ -38,7 +44,7 @@ export function PreviewPane({
     );
   }
   if (!sourceUnavailable) {
-    return <PreviewVideo key={`${file.path}|${file.modifiedTime}`} file={file} poster={picture} />;
+    return <PreviewVideo key={videoAddress(file, 0)} file={file} poster={picture} />;
   }
   return (
     <div className="flex h-full flex-col">

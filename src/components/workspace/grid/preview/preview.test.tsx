@@ -14,6 +14,7 @@ HTMLMediaElement.prototype.load = () => {};
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
+const photo = { path: '/a.jpg', name: 'a.jpg', mediaType: 'photo', modifiedTime: 1 } as GridFile;
 const video = { path: '/a.mp4', name: 'a.mp4', mediaType: 'video', modifiedTime: 1 } as GridFile;
 const player = () => document.querySelector('video');
 
@@ -31,10 +32,12 @@ test('a broken stream is asked for once more, and again for a new version of the
   rerender(<PreviewPane file={{ ...video, modifiedTime: 2 }} />);
   expect(player()?.getAttribute('src')).toContain('v=2&r=0');
   expect(failAndWait()).toContain('v=2&r=1');
+  // The next one of that second has got its name.
+  rerender(<PreviewPane file={{ ...video, modifiedTime: 2, size: 5 }} />);
+  expect(player()?.getAttribute('src')).toContain('v=2&b=5&r=0');
 });
 
 test('a picture that could not be shown is tried again once its file has changed or its drive is back', () => {
-  const photo = { path: '/a.jpg', name: 'a.jpg', mediaType: 'photo', modifiedTime: 1 } as GridFile;
   const picture = () => screen.queryByRole('img', { name: 'a.jpg' });
   const { rerender } = render(<PreviewPane file={photo} sourceUnavailable="missing" />);
   fireEvent.error(picture()!);
@@ -48,7 +51,6 @@ test('a picture that could not be shown is tried again once its file has changed
 
 test('what was chosen while the server did not answer is tried again when it does, but no clip that plays', () => {
   const events = serveEvents();
-  const photo = { path: '/a.jpg', name: 'a.jpg', mediaType: 'photo', modifiedTime: 1 } as GridFile;
   const { rerender } = render(<PreviewPane file={photo} />);
   const picture = () => screen.queryByRole('img', { name: 'a.jpg' });
   const comeBack = () => act(() => [events.breakOff(), events.connect()]);
@@ -87,7 +89,7 @@ test('the lightbox asks again for a picture when the server comes back, and not 
       }
     },
   );
-  render(<Lightbox open onOpenChange={() => {}} filePath="/a.jpg" fileName="a.jpg" modifiedTime={1} />);
+  render(<Lightbox open onOpenChange={() => {}} file={photo} />);
   const comeBack = () => act(() => [events.breakOff(), events.connect()]);
   comeBack();
   expect(asked).toEqual([asked[0], asked[0]]);
@@ -109,16 +111,7 @@ test('a video on a drive that is away shows its picture and why it does not play
 test('the lightbox steps by arrow keys and closes beside the picture, not on it', () => {
   const onOpenChange = vi.fn();
   const onNext = vi.fn();
-  render(
-    <Lightbox
-      open
-      onOpenChange={onOpenChange}
-      filePath="/a.jpg"
-      fileName="a.jpg"
-      modifiedTime={1}
-      onNext={onNext}
-    />,
-  );
+  render(<Lightbox open onOpenChange={onOpenChange} file={photo} onNext={onNext} />);
   const picture = screen.getByRole('img', { name: 'a.jpg' });
   fireEvent.keyDown(picture, { key: 'ArrowRight' });
   expect(fireEvent.keyDown(picture, { key: 'ArrowLeft' })).toBe(true);

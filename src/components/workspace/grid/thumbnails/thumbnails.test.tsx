@@ -1,6 +1,8 @@
 import { act, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { serve } from '../../../../../tests/page/serve';
 import { serveEvents } from '../../../../../tests/page/server-events';
+import { clearFolderThumbnails } from '../../../../lib/files/media';
 import { fetchPictures } from '../../../../lib/files/pictures/fetch-pictures';
 import { clearThumbnailCache, loadPicturesAhead } from './picture-loader';
 import { ThumbnailImage } from './Thumbnail';
@@ -154,4 +156,27 @@ test('of a crowd, those in view are loaded first and only a few at a time', asyn
   expect(pictures.at(-1)?.getAttribute('src')).toContain('path=%2F19&');
   expect(pictures).toHaveLength(13);
   unmount();
+  for (const picture of pictures) await finish(picture, 'load');
+});
+
+// Last, for its press holds for all addresses from then on.
+test('what the browser has kept under an address stands neither for the next of a burst nor for a new thumbnail', async () => {
+  const addresses: (string | null | undefined)[] = [];
+  const load = async () => {
+    await pass(0);
+    addresses.push(pictures.at(-1)?.getAttribute('src'));
+    await finish(pictures.at(-1), 'load');
+  };
+  const { rerender } = render(null);
+  // A search knows no size.
+  for (const file of [{ size: 100 }, { size: 101 }, { size: 0, number: 1 }, { size: 0, number: 2 }]) {
+    rerender(<Thumb {...file} />);
+    await load();
+  }
+  expect(new Set(addresses).size).toBe(4);
+
+  serve({ 'POST /api/thumbnails/clear-folder': () => ({ cleared: 1 }) });
+  await act(() => clearFolderThumbnails('/'));
+  await load();
+  expect(new Set(addresses).size).toBe(5);
 });

@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, use
 import { isFileInAiWork } from '../../../../lib/agencies/work-scope';
 import { onServerEventsResumed } from '../../../../lib/client/event-bus';
 import { signIn } from '../../../../lib/client/sign-in';
-import { thumbnailAddress } from '../../../../lib/files/media';
+import { type FileVersion, thumbnailAddress, useRenewedThumbnails } from '../../../../lib/files/media';
 import type { GridFile } from '../../lists/grid-file';
 import { keepPicture, requestPicture } from './picture-loader';
 
@@ -12,8 +12,7 @@ const THUMBNAIL_RETRY_MS = 3000;
 /** Most pictures are there before anybody could read a spinner. */
 const SPINNER_DELAY_MS = 600;
 
-export type ThumbnailFile = Pick<GridFile, 'path' | 'modifiedTime' | 'sourceUnavailable'> &
-  Partial<Pick<GridFile, 'processingState'>>;
+export type ThumbnailFile = FileVersion & Partial<Pick<GridFile, 'sourceUnavailable' | 'processingState'>>;
 
 const DEFAULT_SIZE = 256;
 const LARGER_SIZES = [512, 1024, 2048];
@@ -47,6 +46,7 @@ interface Attempt {
 /** Follows one file's thumbnail. One that cannot be made now, because the file is being written, is tried again. */
 export function useThumbnail(file: ThumbnailFile, size?: number): Thumbnail {
   const frame = useRef<HTMLDivElement>(null);
+  useRenewedThumbnails();
   const address = thumbnailAddress(file, size);
   const [latest, setAttempt] = useState<Attempt>({ address, retries: 0, outcome: 'open' });
   const [isSlow, setSlow] = useState(false);

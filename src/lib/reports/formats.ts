@@ -23,7 +23,8 @@ export function formatMoneyCompact(amount: number): string {
 
 export function formatBarAmount(amount: number): string {
   if (amount >= 1000) return `$${(amount / 1000).toFixed(1)}k`;
-  return amount > 0 ? `$${Math.round(amount)}` : '';
+  if (amount >= 1) return `$${Math.round(amount)}`;
+  return amount > 0 ? formatDollars(amount) : '';
 }
 
 /** The database writes UTC without saying so. */

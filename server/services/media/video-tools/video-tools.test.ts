@@ -20,6 +20,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { addNikonClock, addNotes } from '../../../../tests/camera-notes';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { removeOpenDrafts } from '../../../lib/drafts';
 import { errorText } from '../../../lib/error-text';
@@ -161,16 +162,6 @@ function trim(name: string, encoding: string[], ...parts: [length: number, frame
   }
   writeFileSync(video, film);
   return video;
-}
-
-/** Puts a box at the end of `udta`, which FFmpeg writes last. */
-function addToUdta(video: string, box: Buffer): void {
-  const film = Buffer.concat([readFileSync(video), box]);
-  for (const name of ['moov', 'udta']) {
-    const head = film.lastIndexOf(name) - 4;
-    film.writeUInt32BE(film.length - head, head);
-  }
-  writeFileSync(video, film);
 }
 
 const BUSY = Object.assign(new Error('busy'), { code: 'EBUSY' });
@@ -485,12 +476,13 @@ describe.each([
       Buffer.from('\0\0\0\x2b\0\0\0\x0bWM/Category\0\0\0\x01\0\0\0\x14\0\x08', 'latin1'),
       nature,
     ]);
-    addToUdta(video, category);
+    addNotes(video, category);
+    addNikonClock(video, '2021:05:06 16:08:09');
     const texts = { Title: 'Hills at dawn', Subject: ['hills', 'dawn'], Rating: 4 };
     await getExifTool().write(video, texts, ['-overwrite_original']);
     await change(video);
     const found = await getExifTool().read(video, { readArgs: ['-validate'] });
-    expect(found).toMatchObject({ ...texts, Category: 'Nature', Validate: 'OK' });
+    expect(found).toMatchObject({ ...texts, Category: 'Nature', CreateDate: { hour: 16 }, Validate: 'OK' });
     expect(framesOf(video).pictures).toHaveLength(30);
   });
 });

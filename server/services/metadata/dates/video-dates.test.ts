@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { coerceCandidate, firstShootDate, formatShootDateKey } from '../../../../common/library/shoot-date';
+import { addNikonClock, addNotes, box } from '../../../../tests/camera-notes';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import { readDateTags } from './shoot-date-resolution';
@@ -121,29 +122,10 @@ async function goProClip(localTime: string, zoneMinutes: number): Promise<string
   return path;
 }
 
-/** It does the same, and tells its clock once more in notes of its own. */
 async function nikonClip(clock: string): Promise<string> {
   const path = await clip('nikon.mov', { 'QuickTime:CreateDate': `${clock}+00:00` });
-  // The creation date, as a text of 20 bytes.
-  const head = Buffer.from([0, 0, 0, 0x11, 0, 2, 0, 20]);
-  addNotes(path, box('NCDT', box('NCTG', Buffer.concat([head, Buffer.from(`${clock}\0`)]))));
+  addNikonClock(path, clock);
   return path;
-}
-
-function box(name: string, content: Buffer): Buffer {
-  const head = Buffer.from(`????${name}`);
-  head.writeUInt32BE(head.length + content.length);
-  return Buffer.concat([head, content]);
-}
-
-/** At the end of the box that describes the film. Nobody plays it. */
-function addNotes(path: string, notes: Buffer): void {
-  const film = readFileSync(path);
-  const at = film.indexOf('moov') - 4;
-  const end = at + film.readUInt32BE(at);
-  const added = box('udta', notes);
-  film.writeUInt32BE(end - at + added.length, at);
-  writeFileSync(path, Buffer.concat([film.subarray(0, end), added, film.subarray(end)]));
 }
 
 it.each([

@@ -1,0 +1,26 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+
+/* What cameras write into their clips, each in a box of its own that nobody plays. */
+
+export function box(name: string, content: Buffer): Buffer {
+  const head = Buffer.from(`????${name}`);
+  head.writeUInt32BE(head.length + content.length);
+  return Buffer.concat([head, content]);
+}
+
+/** At the end of the box that describes the film. */
+export function addNotes(path: string, notes: Buffer): void {
+  const film = readFileSync(path);
+  const at = film.lastIndexOf('moov') - 4;
+  const end = at + film.readUInt32BE(at);
+  const added = box('udta', notes);
+  film.writeUInt32BE(end - at + added.length, at);
+  writeFileSync(path, Buffer.concat([film.subarray(0, end), added, film.subarray(end)]));
+}
+
+/** A Nikon tells its clock twice: as the date of the container, as if it were UTC, and here. */
+export function addNikonClock(path: string, clock: string): void {
+  // The creation date, as a text of 20 bytes.
+  const head = Buffer.from([0, 0, 0, 0x11, 0, 2, 0, 20]);
+  addNotes(path, box('NCDT', box('NCTG', Buffer.concat([head, Buffer.from(`${clock}\0`)]))));
+}

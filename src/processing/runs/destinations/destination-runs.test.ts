@@ -176,6 +176,19 @@ describe('following', () => {
     expect(dismiss).toHaveBeenCalledExactlyOnceWith('run-error:nas');
   });
 
+  test('the message of a run that fails before its start is answered comes back', async () => {
+    const { runs } = card();
+    run = GOING;
+    runs.noteList([NAS]);
+    await pass(100);
+    run = finished({ files: [REFUSED] });
+    await pass(2000);
+    // It takes away what was said before.
+    act(() => runs.notifyStarted('nas', 'r1', '/p'));
+    await pass(5000);
+    expect(toast).toHaveBeenCalledTimes(2);
+  });
+
   test('holds the summary back while the files are read again, but not for ever', async () => {
     const reread = vi.fn(() => new Promise(() => {}));
     const leave = registerRunRefresh(reread);

@@ -16,7 +16,6 @@ import { createStore } from '../../../lib/view/store';
 import { clearRunToast, showRunToast } from '../run-end';
 import { runRefresh } from '../run-refresh';
 import { ftpRunEnd } from './ftp-summary';
-import { advanceRunWatch, EMPTY_WATCH } from './run-watch';
 
 const RUNS_POLL_MS = 1000;
 const STOP_ANSWER_WAIT_MS = 30_000;
@@ -57,7 +56,6 @@ function createDestinationRuns(queryClient: QueryClient) {
   const stoppedHere = new Set<string>();
   /** The local folders of the runs that were started here, by run id. */
   const folders = new Map<string, string>();
-  let watch = EMPTY_WATCH;
   let seq = 0;
   let isPolling = false;
   let isWantedAgain = false;
@@ -81,8 +79,6 @@ function createDestinationRuns(queryClient: QueryClient) {
 
   function apply(runs: DestinationRuns, pollSeq: number): void {
     const before = store.get();
-    const advanced = advanceRunWatch(watch, runs, before.expected);
-    watch = advanced.watch;
     // A poll that was begun before a start knows nothing of it.
     const expected = only(
       before.expected,
@@ -90,7 +86,9 @@ function createDestinationRuns(queryClient: QueryClient) {
     );
     const stopping = only(before.stopping, (id, { runId }) => goingRunId({ runs, expected }, id) === runId);
     const held = only(before.held, (id, runId) => runs[id]?.runId === runId);
-    for (const [id, run] of advanced.ended) {
+    for (const [id, run] of Object.entries(runs)) {
+      // One that is first seen finished is old news.
+      if (run.running || run.runId !== goingRunId(before, id)) continue;
       showRunToast(id, ftpRunEnd(t, run, stoppedHere.has(run.runId)));
       if (sentFileNames(run).length === 0) continue;
       held[id] = run.runId;

@@ -1,6 +1,13 @@
+import { stat } from 'node:fs/promises';
+import { groupBy } from '../../../../common/group-by';
+import { photoTimeOf } from '../../status-controller/replaced-files';
 import { prepared } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
+import { markOf } from '../dates/stored-date-tags';
+import { metadataFromTags, readTags } from './embedded-import';
 import { knownPicture, markPicture, readPictureMark } from './picture-mark';
+import type { FileField, FileTexts } from './text-tags';
+import type { WriteNote } from './write-notes';
 
 /*
  * Another program may have given the name of a photo to the next one, and the records follow their photos some seconds
@@ -28,9 +35,60 @@ export async function findEdited(filePath: string, picture: string): Promise<str
   return undefined;
 }
 
+/** Leaves out the texts that are for an earlier photo of this name. */
+export async function withoutEarlierTexts(
+  filePath: string,
+  texts: FileTexts,
+  takenAt: WriteNote['takenAt'] = {},
+): Promise<FileTexts> {
+  const own = { ...texts };
+  for (const [second, fields] of groupBy(Object.keys(texts) as FileField[], (field) => takenAt[field])) {
+    if (!second || !(await isNextShot(filePath, second))) continue;
+    for (const field of fields) delete own[field];
+  }
+  return own;
+}
+
+interface KnownShot {
+  takenAt: string | null;
+  /** Size and time of the file that was read. */
+  state: string | null;
+  isAsked: number;
+}
+
+/**
+ * Whether a photo of another second lies there, as when a card comes back from the next shoot. Once the index has read it,
+ * the page asks if it is new, and the answer counts.
+ */
+async function isNextShot(filePath: string, second: string): Promise<boolean> {
+  const state = markOf(await stat(filePath));
+  const sql = `SELECT date_created AS takenAt, date_tags_of AS state, may_be_new AS isAsked
+    FROM image_metadata WHERE file_path = ?`;
+  const known = prepared<KnownShot>(sql).get(storedForm(filePath));
+  const isRead = known?.state === state;
+  if (isRead && !known.isAsked) return false;
+  const now = isRead ? photoTimeOf(known.takenAt) : await readSecond(filePath, state);
+  return now !== undefined && now !== second;
+}
+
+/** By path, of files that the index has yet to read: thousands may wait until somebody opens their folder. */
+const seconds = new Map<string, { state: string; second?: string }>();
+
+async function readSecond(filePath: string, state: string): Promise<string | undefined> {
+  const last = seconds.get(filePath);
+  if (last?.state === state) return last.second;
+  const tags = await readTags(filePath).catch(() => undefined);
+  const second = tags && photoTimeOf(metadataFromTags(tags).dateCreated);
+  if (tags) seconds.set(filePath, { state, second });
+  return second;
+}
+
 /** When the texts are written, or at a stop. */
-export function forgetAwaited(filePaths: Iterable<string> = [...awaited.keys()]): void {
-  for (const path of filePaths) awaited.delete(path);
+export function forgetAwaited(filePaths: Iterable<string> = [...awaited.keys(), ...seconds.keys()]): void {
+  for (const path of filePaths) {
+    awaited.delete(path);
+    seconds.delete(path);
+  }
 }
 
 /**

@@ -11,11 +11,12 @@ import {
   rmdirSync,
   rmSync,
   type StatsFs,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { ImageMetadata } from '../../../../common/library/records';
@@ -28,10 +29,13 @@ import { pathKey } from '../../../lib/path-key';
 import { programFile } from '../../../lib/program-dir';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
 import { updateFilePathInDb } from '../../library/records/rekey-file';
+import { lookAgain } from '../../library/watch/folder-watcher';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { lookAndRename } from '../../media/look-and-rename';
 import { holdKey, releaseKey } from '../../sources/index-gate';
 import { addWorkspace, invalidateSourceRoots } from '../../sources/workspaces';
+import { addTask, removeTask } from '../../status-controller';
+import { countAsKnown } from '../../status-controller/replaced-files';
 import { closeDatabase, getDb } from '../../storage/database';
 import { noteUnfinished } from '../../storage/unfinished-work';
 import { patchMetadata, withEffectiveFlags } from '../metadata-edits';
@@ -70,9 +74,15 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-async function picture(name: string, format: 'jpeg' | 'png' = 'jpeg', background = '#246'): Promise<string> {
+async function picture(
+  name: string,
+  format: 'jpeg' | 'png' = 'jpeg',
+  background = '#246',
+  time?: string,
+): Promise<string> {
   const path = join(folder, name);
   await sharp({ create: { width: 8, height: 8, channels: 3, background } })
+    .withExif(time ? { IFD2: { DateTimeOriginal: `2026:08:01 ${time}` } } : {})
     .toFormat(format)
     .toFile(path);
   return path;
@@ -266,6 +276,49 @@ it('waits for a while where another picture lies than the index knows: the photo
   now.mockRestore();
   expect(await titleIn(path)).toBe('Mine');
   expect(busEmit).not.toHaveBeenCalled();
+});
+
+it('keeps what waits for a photo on a card away from the next one of its name, until the page has asked', async () => {
+  const path = await picture('DSC_1.jpg', 'jpeg', 'teal', '10:00:00');
+  await lookAgain([path]);
+  rmSync(path);
+  save([path], { title: 'Of the first', keywords: ['first'] });
+  await settled();
+  await picture('DSC_1.jpg', 'jpeg', 'olive', '11:00:00');
+  const next = readFileSync(path);
+  await resumeFileUpdates();
+  const now = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
+  await resumeFileUpdates();
+  now.mockRestore();
+  await lookAgain([path]);
+  // Nobody is asked about it while it is at work.
+  const { id } = addTask({ type: 'adobe', folder, files: [basename(path)] });
+  await resumeFileUpdates();
+  removeTask(id);
+  expect(readFileSync(path).equals(next)).toBe(true);
+
+  // Whoever types now sees the next one.
+  save([path], { title: 'Of the next' });
+  await until(async () => expect(await titleIn(path)).toBe('Of the next'));
+  expect((await parseMetadataFromFile(path)).keywords).toEqual([]);
+  countAsKnown([path]);
+  await resumeFileUpdates();
+  expect(await parseMetadataFromFile(path)).toMatchObject({ title: 'Of the next', keywords: ['first'] });
+  expect(waiting()).toEqual([]);
+});
+
+it('a photo gets its texts though another program has corrected its time, and the page does not ask', async () => {
+  const path = await picture('clock.jpg', 'jpeg', 'plum', '10:00:00');
+  utimesSync(path, 1e9, 1e9);
+  await lookAgain([path]);
+  writeFileSync(path, readFileSync(path, 'latin1').replaceAll('10:00:00', '11:00:00'), 'latin1');
+  utimesSync(path, 1e9, 1e9);
+  save([path], { title: 'Corrected' });
+  await until(() => expect(waiting()).toEqual([]));
+  expect(await parseMetadataFromFile(path)).toMatchObject({
+    title: 'Corrected',
+    dateCreated: expect.stringContaining('11:00:00'),
+  });
 });
 
 it('what is known of the next photo, which comes to the path during the write, stays', async () => {

@@ -16,6 +16,8 @@ export interface WriteNote {
   fields: FileField[];
   /** The newest of them as the user typed them, where the index has cleaned them. */
   typed?: Partial<MetadataFields>;
+  /** By field, the second in which its photo was taken, if the index knew it at the last edit. */
+  takenAt?: Partial<Record<FileField, string>>;
   /** Why it failed for good, of which the user has yet to hear. */
   problem?: string;
   /** The user knows that it failed. The fields wait for the file's next edit, and are not tried before. */
@@ -42,10 +44,18 @@ export function noteReader(): (filePath: string) => WriteNote | undefined {
   };
 }
 
-/** Adds to the note what an edit has changed. `saved` is the same as the index has it. */
+interface Edit {
+  changed: FileField[];
+  typed: FileTexts;
+  /** The same as the index has it. */
+  saved: FileTexts;
+  takenAt?: string;
+}
+
+/** Adds to the note what an edit has changed. */
 export function noteEdit(
   path: string,
-  { changed, typed, saved }: { changed: FileField[]; typed: FileTexts; saved: FileTexts },
+  { changed, typed, saved, takenAt }: Edit,
   earlier = readNote(path),
 ): void {
   const newest = { ...earlier?.typed };
@@ -55,7 +65,8 @@ export function noteEdit(
     if (!isDeepStrictEqual(typed[field], saved[field])) Object.assign(newest, { [field]: typed[field] });
   }
   const fields = [...new Set([...(earlier?.fields ?? []), ...changed])];
-  saveNote({ path, fields, ...(Object.keys(newest).length > 0 && { typed: newest }) });
+  const times = { ...earlier?.takenAt, ...Object.fromEntries(changed.map((field) => [field, takenAt])) };
+  saveNote({ path, fields, takenAt: times, ...(Object.keys(newest).length > 0 && { typed: newest }) });
 }
 
 /** Those of a file, or of all files in a folder. */

@@ -1,5 +1,5 @@
 import { QueryClientProvider } from '@tanstack/react-query';
-import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { EnrichedFile } from '../../../common/library/records';
@@ -9,6 +9,7 @@ import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
 import { isGridEditLocked, unlockGridEdits } from '../../lib/view/grid-edit-lock';
 import { flushPendingEdits } from '../../processing/edits/pending-edits';
+import { useScreenShortcuts } from '../workspace/files/shortcuts';
 import { answerQuestion, confirmExitEdit } from '../workspace/state/questions';
 import { screen as library } from '../workspace/state/screen-state';
 import { MetadataEditorSwitch } from './MetadataEditorSwitch';
@@ -89,6 +90,28 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour at'));
     await user.keyboard('dawn');
     expect(title.value).toBe('Harbour at dawn');
+  });
+
+  it('stays open at the Escape after a typed text, which "Undo" can take back', async () => {
+    const user = userEvent.setup({ delay: null });
+    renderHook(() => useScreenShortcuts({} as Parameters<typeof useScreenShortcuts>[0]));
+    library.set({ selection: new Set([A.path]) });
+    await select(A);
+    const title = await field('Title');
+    await user.type(title, ' at ');
+    fireEvent.keyDown(title, { key: 'Escape', isComposing: true });
+    expect(document.activeElement).toBe(title);
+    await user.keyboard('{Escape}');
+    expect(document.activeElement).toBe(document.body);
+    await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour at'));
+    await act(flushPendingEdits);
+    // "Undo" ends with the field, and with every text that the page puts into it.
+    expect(await field('Title')).toBe(title);
+    expect(title.value).toBe('Harbour at ');
+    expect(library.get().selection.size).toBe(1);
+    await user.click(title);
+    await user.keyboard('{Escape}');
+    expect(library.get().selection.size).toBe(0);
   });
 
   it('saves what was typed for a file that is left in the middle of it, under its own name', async () => {

@@ -1,4 +1,4 @@
-import { type ChangeEvent, type FocusEvent, useState } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useState } from 'react';
 import { sanitizeMetadataText } from '../../../../common/library/metadata-text';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
@@ -18,14 +18,24 @@ export function useTypedText(value: string, onValueChange: TypedTextListener, on
   const shown = holds ? held.text : value;
   return {
     value: shown,
-    onFocus: () => setHeld((current) => current ?? { text: shown, isTyped: false }),
+    onFocus: () => setHeld((current) => (current?.isTyped ? current : { text: shown, isTyped: false })),
     onChange({ target }: ChangeEvent<TextField>) {
       setHeld({ text: target.value, isTyped: true });
       onValueChange(target.value, shown);
     },
+    onKeyDown(event: KeyboardEvent<TextField>) {
+      if (event.key !== 'Escape' || event.nativeEvent.isComposing || !held?.isTyped) return;
+      // The page would let the photo go, and the browser's "Undo" would go with the field.
+      event.preventDefault();
+      event.currentTarget.blur();
+    },
     onBlur({ target }: FocusEvent<TextField>) {
       // When the whole window loses the focus, the field is still the active one, and the typing goes on later.
-      if (document.activeElement !== target) setHeld(null);
+      if (document.activeElement !== target) {
+        // Blanks at its ends are not stored. To take them out of the field would end the browser's "Undo" for it.
+        const isClean = shown.trim() === sanitizeMetadataText(shown);
+        setHeld(isClean ? { text: shown, isTyped: false } : null);
+      }
       onLeave?.();
     },
   };

@@ -235,6 +235,17 @@ test.each(['Enter', 'Escape'])('a field that closes at %s gives the keys back', 
   expect(selected()).toEqual(['/a']);
 });
 
+test('a field that is left by Escape gives the keys back, also when it is locked afterwards', () => {
+  openPage();
+  const field = page.getByRole<HTMLInputElement>('textbox');
+  field.focus();
+  field.addEventListener('keydown', (event) => event.preventDefault());
+  press('Escape', field);
+  field.disabled = true;
+  press('ArrowRight');
+  expect(selected()).toEqual(['/a']);
+});
+
 test('a dialog that closes a moment after Enter gives the keys back to who has gone on meanwhile', () => {
   openPage(`${PAGE}<div role="dialog" data-state="open"><input title="Name"></div>`);
   const field = page.getByTitle('Name');

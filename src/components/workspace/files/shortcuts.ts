@@ -54,7 +54,10 @@ function useKeyBindings(bindings: readonly KeyBinding[]): void {
     const isTypedOn = () =>
       field !== null && (!isFinished || (field.isConnected && field.matches(':disabled')));
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing || isDialogOpen()) return;
+      if (event.isComposing || isDialogOpen()) return;
+      // Nobody types on after it, whoever has answered it.
+      if (event.key === 'Escape') field = null;
+      if (event.defaultPrevented) return;
       const binding = latest.current.find((candidate) => matchesBinding(event, candidate));
       if (!binding || (isTypedOn() && !binding.allowInInput)) return;
       field = null;

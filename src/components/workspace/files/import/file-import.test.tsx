@@ -26,6 +26,7 @@ interface Upload {
 let duplicateSetting: string;
 let mainPointer: 'coarse' | 'fine';
 let uploads: Upload[];
+let pickedPaths: string[];
 let localImports: unknown[];
 /** How many files were read again to see whether that goes. */
 let readAgain: number;
@@ -77,7 +78,7 @@ beforeEach(() => {
   vi.stubGlobal('matchMedia', (query: string) => ({ matches: query === `(pointer: ${mainPointer})` }));
   serve({
     'GET /api/settings': () => ({ importDuplicateAction: duplicateSetting }),
-    'GET /api/pick-files': () => ({ paths: ['/card/old.jpg', '/card/new.jpg'] }),
+    'GET /api/pick-files': () => ({ paths: pickedPaths }),
     'POST /api/files/import-local': (body) => {
       localImports.push(body);
       return { saved: [], skipped: [], errors: [] };
@@ -192,15 +193,20 @@ test('large clips fill a request sooner, and one that is too large for any stops
   expect(results).toEqual(['done', 'done', 'error', 'done', 'done', 'done']);
 });
 
-test('taken names are asked about, and the answer goes with the upload', async () => {
+test('taken names are asked about, and the answer means no others', async () => {
   duplicateSetting = 'ask';
-  await pick('old.jpg', 'new.jpg');
+  await pick('old.jpg', 'new.jpg', 'new.jpg');
   await page.findByText('1 file(s) already exist');
   expect([uploads, note()]).toEqual([[], null]);
   await userEvent.click(page.getByRole('button', { name: 'Skip All' }));
-  await page.findByText('Upload complete');
+  await page.findByText('Upload complete — 1 skipped');
   await waitFor(() => expect(note()).toBeNull());
-  expect(uploads).toEqual([{ names: ['old.jpg', 'new.jpg'], duplicateAction: 'skip' }]);
+  expect(page.getAllByRole('listitem').map(({ textContent }) => textContent)).toEqual([
+    'old.jpg',
+    'new.jpg',
+    'new.jpg',
+  ]);
+  expect(uploads).toEqual([{ names: ['new.jpg', 'new.jpg'], duplicateAction: 'rename' }]);
 });
 
 test('an upload that the page did not live to see the end of is told of at the next start, however late', async () => {
@@ -292,16 +298,24 @@ test.each([
   expect(page.queryAllByText(note)).toHaveLength(notes);
 });
 
-test('files on this computer are asked about, too', async () => {
-  duplicateSetting = 'ask';
-  vi.stubGlobal('desktopAPI', undefined);
-  await openPicker();
-  await userEvent.click(await page.findByRole('button', { name: 'Rename All' }));
-  await page.findByText('Upload complete');
-  expect(localImports).toEqual([
-    { paths: ['/card/old.jpg', '/card/new.jpg'], destination: '/photos', duplicateAction: 'rename' },
-  ]);
-});
+test.each([
+  { answer: 'Rename All', picked: ['old', 'new'], sent: ['old', 'new'], end: 'Upload complete' },
+  { answer: 'Skip All', picked: ['old', 'new'], sent: ['new'], end: 'Upload complete — 1 skipped' },
+  { answer: 'Skip All', picked: ['old'], sent: [], end: 'Upload complete — 1 skipped' },
+])(
+  'files on this computer are asked about, too: $answer for $picked',
+  async ({ answer, picked, sent, end }) => {
+    duplicateSetting = 'ask';
+    vi.stubGlobal('desktopAPI', undefined);
+    const pathsOf = (names: string[]) => names.map((name) => `/card/${name}.jpg`);
+    pickedPaths = pathsOf(picked);
+    await openPicker();
+    await userEvent.click(await page.findByRole('button', { name: answer }));
+    await page.findByText(end);
+    const request = { paths: pathsOf(sent), destination: '/photos', duplicateAction: 'rename' };
+    expect(localImports).toEqual(sent.length > 0 ? [request] : []);
+  },
+);
 
 test('a computer without a file picker leaves the choice to the browser', async () => {
   vi.stubGlobal('desktopAPI', undefined);

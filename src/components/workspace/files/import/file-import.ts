@@ -40,8 +40,10 @@ interface FileImport {
 /** Picked files that wait for a word on those whose names are taken. */
 interface PendingImport {
   duplicates: readonly string[];
-  bringIn: (action: DuplicateAction) => Promise<void>;
+  answer: (action: DuplicateAction) => Promise<void>;
 }
+
+type ShowEntries = (entries: readonly UploadProgressEntry[]) => void;
 
 export function useFileImport(isTouchLayout = false): FileImport {
   const queryClient = useQueryClient();
@@ -58,46 +60,50 @@ export function useFileImport(isTouchLayout = false): FileImport {
     }
   };
 
-  const upload = async (files: readonly File[], destination: string, action?: DuplicateAction) => {
-    rememberUpload(destination);
-    // On a mobile line a request that breaks off should cost one file.
-    const results = await uploadFiles(files, destination, action, setEntries, isTouchLayout ? 1 : undefined);
-    if (results.every(({ status }) => status !== 'error')) forgetPick();
-    refreshListings(destination);
-  };
-
-  const askAboutDuplicates = async (
-    names: readonly string[],
+  const askAboutDuplicates = async <Picked extends { name: string }>(
+    files: readonly Picked[],
     destination: string,
-    bringIn: (action?: DuplicateAction) => Promise<void>,
+    bringIn: (files: readonly Picked[], show: ShowEntries, action?: DuplicateAction) => Promise<void>,
   ) => {
-    if (settingOrDefault(settings, 'importDuplicateAction') === 'ask') {
-      const duplicates = await findDuplicates(names, destination);
-      if (duplicates.length > 0) return setPending({ duplicates, bringIn });
-    }
-    await bringIn();
+    const isAsked = settingOrDefault(settings, 'importDuplicateAction') === 'ask';
+    const names = files.map(({ name }) => name);
+    const duplicates = isAsked ? await findDuplicates(names, destination) : [];
+    if (duplicates.length === 0) return bringIn(files, setEntries);
+    const answer = (action: DuplicateAction) => {
+      // Told to skip, the server would also skip one of two new files that share a name, which nobody was asked about.
+      const skipped = new Set(action === 'skip' ? duplicates : []);
+      const leftOut = files.filter(({ name }) => skipped.has(name)).map(skippedEntry);
+      const others = files.filter(({ name }) => !skipped.has(name));
+      return bringIn(others, (started) => setEntries([...leftOut, ...started]), 'rename');
+    };
+    setPending({ duplicates, answer });
   };
 
   const importWithDuplicateCheck = (files: readonly File[], destination: string) =>
-    askAboutDuplicates(
-      files.map(({ name }) => name),
-      destination,
-      (action) => upload(files, destination, action),
-    );
+    askAboutDuplicates(files, destination, async (wanted, show, action) => {
+      rememberUpload(destination);
+      // On a mobile line a request that breaks off should cost one file.
+      const results = await uploadFiles(wanted, destination, action, show, isTouchLayout ? 1 : undefined);
+      if (results.every(({ status }) => status !== 'error')) forgetPick();
+      refreshListings(destination);
+    });
 
   const importLocalPaths = async (destination: string): Promise<'no picker' | undefined> => {
     try {
       const paths = await pickFilesOnServer();
       if (paths === 'no picker') return paths;
       if (paths.length === 0) return undefined;
-      const names = paths.map(fileNameOf);
-      await askAboutDuplicates(names, destination, async (duplicateAction) => {
-        const started = startedEntries(names);
-        setEntries(started);
-        const answer = await copyIntoFolder({ paths, destination, duplicateAction }).catch((error) =>
-          describeServerError(error, t),
-        );
-        setEntries(started.map((entry) => finishedEntry(entry, answer)));
+      const files = paths.map((path) => ({ name: fileNameOf(path), path }));
+      await askAboutDuplicates(files, destination, async (wanted, show, duplicateAction) => {
+        const started = startedEntries(wanted.map(({ name }) => name));
+        show(started);
+        if (wanted.length === 0) return;
+        const answer = await copyIntoFolder({
+          paths: wanted.map(({ path }) => path),
+          destination,
+          duplicateAction,
+        }).catch((error) => describeServerError(error, t));
+        show(started.map((entry) => finishedEntry(entry, answer)));
         refreshListings(destination);
       });
     } catch (error) {
@@ -155,7 +161,7 @@ export function useFileImport(isTouchLayout = false): FileImport {
       duplicates: pending?.duplicates ?? null,
       onChoice: (action) => {
         setPending(null);
-        void pending?.bringIn(action);
+        void pending?.answer(action);
       },
       onCancel: () => {
         setPending(null);
@@ -169,6 +175,12 @@ export function useFileImport(isTouchLayout = false): FileImport {
     },
   };
 }
+
+const skippedEntry = ({ name }: { name: string }): UploadProgressEntry => ({
+  name,
+  status: 'skipped',
+  progress: 1,
+});
 
 const endImport = () => screen.set({ importing: false });
 

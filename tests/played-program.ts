@@ -38,7 +38,7 @@ export interface Page {
     files: { name: string; path: string; metadataComplete: boolean }[],
     options: object,
   ): CreateJobInput;
-  postJob(input: CreateJobInput): () => Promise<unknown>;
+  postJob(input: CreateJobInput): Promise<unknown>;
   startWatch(folders: readonly string[], session?: number): Promise<void>;
   stopWatch(): void;
   answerInterruptedJobs(answer: 'resume' | 'discard'): Promise<void>;

@@ -295,7 +295,7 @@ async function beginWorld(): Promise<World> {
       ...{ name: `${name}.jpg`, path },
       metadataComplete: program.isReady(path),
     }));
-    void page.postJob(page.buildFolderJob(agency, FOLDER, listed, SEND))();
+    void page.postJob(page.buildFolderJob(agency, FOLDER, listed, SEND));
   }
 
   async function carryOut(

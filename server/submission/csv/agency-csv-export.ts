@@ -53,7 +53,6 @@ export async function buildAgencyCsvs(
   const described: CsvFile[] = [];
   for await (const paths of inTurns(accepted)) described.push(...describeFiles(db, paths, holder, pick));
   const context = {
-    folder: resolve(folder),
     defaultCountry: getSetting('defaultCountry') ?? '',
     dates: agencies.includes('getty') ? await resolveCaptureDatesForCsv(accepted, folder) : new Map(),
   };

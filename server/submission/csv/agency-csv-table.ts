@@ -11,7 +11,6 @@ import { withPond5Country } from './pond5-rows';
 
 /** What some agencies want besides the files. */
 interface CsvContext {
-  folder: string;
   defaultCountry: string;
   /** Raw shoot dates by the path key of each file's name. */
   dates: ReadonlyMap<string, string | undefined>;
@@ -39,12 +38,7 @@ const AGENCY_CSVS: Record<CsvSuffix, AgencyCsv> = {
   },
   getty_video: {
     only: isVideo,
-    write: (files, { folder, dates }) =>
-      generateGettyVideoCsv(
-        files.map(({ path }) => path),
-        folder,
-        dates,
-      ),
+    write: (files, { dates }) => generateGettyVideoCsv(withDates(files, dates)),
   },
   getty_creative: {
     only: (file) => isStill(file) && !file.editorial,
@@ -105,5 +99,5 @@ function isStill(file: CsvFile): boolean {
 }
 
 function withDates(files: readonly CsvFile[], dates: CsvContext['dates']) {
-  return files.map((file) => ({ ...file, dateCreated: dates.get(normalizePath(file.filename)) }));
+  return files.map((file) => ({ ...file, dateRaw: dates.get(normalizePath(file.filename)) }));
 }

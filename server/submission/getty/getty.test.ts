@@ -16,8 +16,8 @@ import { isSignedInAddress } from './portal/urls';
 import { listedOutcome, type Outcome, shownOutcome } from './readers/noted-submits';
 import { gateCleanupResult, isAbandonedBatch } from './run/chunk/cleanup-rules';
 import { clearOwnStatus } from './run/chunk/records';
-import { buildFolderCountryFallback, resolveContentType, selectFiles } from './run/file-selection';
-import { applyMetadata, buildImageCoreUpdate } from './run/metadata/entries';
+import { resolveContentType, selectFiles } from './run/file-selection';
+import { buildUpdate } from './run/metadata/entries';
 import { mergeKeywords } from './run/metadata/keywords';
 import { missingFields } from './run/metadata/readiness';
 import { attachGettyReleases, type ReleaseStepDeps } from './run/metadata/releases';
@@ -54,13 +54,10 @@ describe('the files of a run', () => {
     expect((await selectFiles(folder, entries)).map((file) => file.basename)).toEqual(expected);
   });
 
-  it('stay illustrations when AI-generated, and borrow a country only from their own folder', () => {
+  it('stay illustrations when AI-generated', () => {
     expect(resolveContentType({ editorial: false, illustration: true, aiGenerated: true })).toBe(
       'illustration',
     );
-    const meta = { filename: 'a.jpg', title: '', keywords: [], country: 'France' };
-    const countryAt = buildFolderCountryFallback([{ file: 'a.jpg', absPath: '/A/a.jpg', meta }], 'Peru');
-    expect(['/a/b.jpg', '/B/c.jpg'].map(countryAt)).toEqual(['France', 'Peru']);
   });
 
   it('keep the record of an earlier submission when a forced upload is refused', () => {
@@ -98,33 +95,65 @@ it('an upload waits no longer than its limit for a page that hangs', async () =>
 });
 
 describe('metadata', () => {
-  it('finds keywords by the whole name, and by the stem only where that means one file', () => {
-    const local = ['IMG_1.jpg', 'IMG_1.png', 'img_2.jpeg'].map((filename) => ({
-      filename,
-      title: '',
-      keywords: [filename],
-    }));
+  const metaOf = (filename: string) => ({
+    ...{ filename, title: '', description: '', keywords: [filename], country: '' },
+    dateRaw: '2025-09-15T00:00:00.000Z',
+  });
+  const entryAt = (absPath: string, country = '') => {
+    return { file: basename(absPath), absPath, keywords: [], country };
+  };
+
+  it('is found by the whole name, and by the stem only where that means one photo', () => {
+    const names = ['IMG_1.jpg', 'IMG_1.png', 'img_2.jpeg'];
     const rows = ['img_1.JPG', 'IMG_1.png', 'IMG_1.tif', 'IMG_2.JPG'].map((file_name, id) => ({
       id,
       file_name,
     }));
-    const terms = applyMetadata(rows, local, '').map(({ keywords }) => keywords?.[0]?.term);
-    expect(terms).toEqual(['IMG_1.jpg', 'IMG_1.png', undefined, 'img_2.jpeg']);
+    const termsOf = (contentType: 'none' | 'video') =>
+      buildUpdate(
+        rows,
+        names.map(metaOf),
+        { contentType, entries: names.map((name) => entryAt(name)) },
+        '',
+      ).map(({ keywords }) => keywords?.[0]?.term);
+    expect(termsOf('none')).toEqual(['IMG_1.jpg', 'IMG_1.png', undefined, 'img_2.jpeg']);
+    expect(termsOf('video')).toEqual(['IMG_1.jpg', 'IMG_1.png', undefined, undefined]);
   });
 
   it.each([
     ['illustration', { created_date: '2025-09-15' }],
     ['editorial', { camera_shot_date: '09/15/2025' }],
-  ] as const)('dates %s in its own field', (type, date) => {
-    const record = { filename: 'a.jpg', dateRaw: '2025-09-15T00:00:00.000Z' };
-    expect(buildImageCoreUpdate([{ id: 1, file_name: 'a.jpg' }], [record], '', type)).toEqual([
-      { id: 1, ...date },
+    ['video', { recorded_date: '2025-09-15', shot_speed: 'Real Time' }],
+  ] as const)('dates %s in its own field', (contentType, date) => {
+    const batch = { contentType, entries: [entryAt('/s/a.jpg')] };
+    expect(buildUpdate([{ id: 1, file_name: 'a.jpg' }], [metaOf('a.jpg')], batch, '')).toEqual([
+      { id: 1, ...date, keywords: [{ term: 'a.jpg' }] },
     ]);
   });
 
+  it.each([
+    ['none', { now: 'Chile', settings: 'Norway', atStart: 'Peru', nearby: 'Fiji' }, 'Chile'],
+    ['none', { now: '', settings: 'Norway', atStart: 'Peru', nearby: 'Fiji' }, 'Norway'],
+    ['none', { now: '', settings: '', atStart: 'Peru', nearby: 'Fiji' }, 'Peru'],
+    ['none', { now: '', settings: '', atStart: '', nearby: 'Fiji' }, 'Fiji'],
+    ['video', { now: 'Chile', settings: 'Norway', atStart: 'Peru', nearby: 'Fiji' }, 'Chile'],
+    ['video', { now: '', settings: 'Norway', atStart: '', nearby: 'Fiji' }, 'Fiji'],
+    ['video', { now: '', settings: 'Norway', atStart: '', nearby: '' }, 'Norway'],
+    ['video', { now: '', settings: '', atStart: '', nearby: '' }, undefined],
+  ] as const)('takes for a file of type %s, of the countries %o, %s', (contentType, known, country) => {
+    const entries = [
+      entryAt('/elsewhere/a.jpg', 'Japan'),
+      entryAt('/S/b.jpg', known.nearby),
+      entryAt('/s/c.jpg', known.atStart),
+    ];
+    const metas = entries.map(({ file }) => ({ ...metaOf(file), country: known.now }));
+    const rows = [{ id: 1, file_name: 'c.jpg' }];
+    const [update] = buildUpdate(rows, metas, { contentType, entries }, known.settings);
+    expect(update?.country_of_shoot).toBe(country);
+  });
+
   it('tells what the portal misses in a file, under the name that it echoes', () => {
-    const meta = { filename: 'Quay.jpg', title: '', keywords: [] };
-    const entries = [{ file: 'Quay.jpg', absPath: '/s/Quay.jpg', meta }];
+    const entries = [entryAt('/s/Quay.jpg')];
     const errors = { country_of_shoot: ["can't be blank"], headline: [] };
     const rows = [
       { id: 1, file_name: 'quay.JPG', submittable: false, errors },

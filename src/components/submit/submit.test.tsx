@@ -408,15 +408,14 @@ it('shows a refusal although a newer submission has begun, and tells what was un
   const first = bulkSubmit.submitWithProgress(
     'adobe',
     50,
-    () =>
-      new Promise((resolve) => {
-        answerFirst = () => resolve({ status: 400, error: 'No such folder' });
-      }),
+    new Promise((resolve) => {
+      answerFirst = () => resolve({ status: 400, error: 'No such folder' });
+    }),
   );
   await screen.findByText('Submitting to Adobe…');
   const coverage = { requested: 10, queued: 7, alreadyInFlight: 3, scheduledSkipped: 0 };
   await act(() =>
-    bulkSubmit.submitWithProgress('getty', 10, async () => ({ jobId: 'j', status: 201, coverage })),
+    bulkSubmit.submitWithProgress('getty', 10, Promise.resolve({ jobId: 'j', status: 201, coverage })),
   );
   answerFirst();
   expect(await first).toBeNull();

@@ -16,7 +16,7 @@ import {
   moveSchedules,
 } from '../../lib/jobs/schedule';
 import { readSettingsAfresh, type SettingsMap, settingOrDefault } from '../../lib/settings/settings';
-import { submitOnlyJob } from '../submit/job-request';
+import { postJob } from '../submit/job-request';
 import { runOptionsOf } from '../submit/run-options';
 import {
   aiDispatchedPaths,
@@ -157,8 +157,15 @@ async function claim(rows: readonly ScheduleRow[], op?: string): Promise<Schedul
 /** Tells whether a job carries the rows now. One agency's failure must not strand the next one's claimed rows. */
 async function submitGroup({ agency, folder, filePaths, keys }: AgencyGroup, settings: SettingsMap) {
   const options = runOptionsOf(settings);
-  const post = submitOnlyJob({ agency, folder, files: filePaths, options, scheduleKeys: keys });
-  const result = await post().catch((error) => ({ error: errorMessageOf(error) }));
+  const job = {
+    agency,
+    folder,
+    files: filePaths,
+    options,
+    scheduleKeys: keys,
+    intent: 'submit-only',
+  } as const;
+  const result = await postJob(job).catch((error) => ({ error: errorMessageOf(error) }));
   if ('jobId' in result) {
     jobScheduleKeys.set(result.jobId, keys);
     return true;

@@ -7,7 +7,6 @@ import type { JobPostResult } from '../../lib/jobs/jobs';
 import { noteError, notify } from '../../lib/shell/toast';
 import type { Translate } from '../../lib/text/i18n';
 import { createStore } from '../../lib/view/store';
-import type { JobExecutor } from './job-request';
 
 /* The wait for the server to take a submission, and what is left to say when it does not. */
 
@@ -37,11 +36,11 @@ export const hideModal = () => state.set({ isOpen: false });
 export const dismissBanner = () => state.set({ errorBanner: null, timeoutBanner: false });
 
 export const bulkSubmit = {
-  /** Null when no job was made. */
+  /** To be given the request at once, or nobody would hear that it fails. Null when no job was made. */
   async submitWithProgress(
     agency: TrackedAgency,
     fileCount: number,
-    post: JobExecutor,
+    post: Promise<JobPostResult>,
   ): Promise<JobPostResult | null> {
     const [result] = await bulkSubmit.submitMultiWithProgress([agency], fileCount, [post]);
     if (!result || !('jobId' in result)) return null;
@@ -50,11 +49,11 @@ export const bulkSubmit = {
     return result;
   },
 
-  /** Posts all at once. The results stand in the order of `posts`. */
+  /** The same for several. The results stand in the order of `posts`. */
   async submitMultiWithProgress(
     agencies: readonly TrackedAgency[],
     fileCount: number,
-    posts: readonly JobExecutor[],
+    posts: readonly Promise<JobPostResult>[],
   ): Promise<JobPostResult[]> {
     const turn = ++newest;
     if (fileCount >= BULK_PROGRESS_MIN_FILES && !state.get().isOpen) {
@@ -64,7 +63,7 @@ export const bulkSubmit = {
         if (state.get().isOpen) state.set({ isOpen: false, timeoutBanner: true });
       }, BULK_SUBMIT_TIMEOUT_MS);
     }
-    const results = await Promise.all(posts.map((post) => post().catch(failureOf)));
+    const results = await Promise.all(posts.map((post) => post.catch(failureOf)));
     if (turn === newest) {
       clearTimeout(timeout);
       hideModal();

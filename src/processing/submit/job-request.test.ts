@@ -32,7 +32,7 @@ it.each([
   [new Response('<html>'), { error: null, status: 200 }, false],
 ])('reads answer %#', async (answer, expected, opensPanel) => {
   serve({ 'POST /api/jobs': () => answer });
-  const result = await postJob(job)();
+  const result = await postJob(job);
   expect([result, shouldOpenProcessingPanel(result)]).toEqual([expected, opensPanel]);
 });
 
@@ -44,6 +44,6 @@ it('shows a job that has failed before the page could see it run', async () => {
       tasks: [1, 2].map((n) => ({ ...row, id: `sq-${n}`, batchGroup: `job-${n}` })),
     }),
   });
-  await postJob(job)();
+  await postJob(job);
   await vi.waitFor(() => expect(allTasks()).toMatchObject([{ id: 'sq-2', error: 'No login' }]), 60_000);
 });

@@ -49,21 +49,12 @@ function partFiles<File extends SubmittableFile>(
   return { intent: 'tavik-submit', files: incomplete, ...readyFiles, numbers };
 }
 
-/** Each call sends the request. It rejects only when the server cannot be reached. */
-export type JobExecutor = () => Promise<JobPostResult>;
-
-export function postJob(input: JobRequest): JobExecutor {
-  return async () => {
-    const result = await createJob(input);
-    if ('jobId' in result) void showJob(result.jobId);
-    return result;
-  };
+/** Rejects only when the server cannot be reached. */
+export async function postJob(input: JobRequest): Promise<JobPostResult> {
+  const result = await createJob(input);
+  if ('jobId' in result) void showJob(result.jobId);
+  return result;
 }
-
-type Request = Omit<JobRequest, 'intent'>;
-
-export const tavikSubmitJob = (request: Request) => postJob({ ...request, intent: 'tavik-submit' });
-export const submitOnlyJob = (request: Request) => postJob({ ...request, intent: 'submit-only' });
 
 /** False also for a job whose files were all left to their schedule: there is nothing to look at. */
 export function shouldOpenProcessingPanel(result?: JobPostResult | null): boolean {

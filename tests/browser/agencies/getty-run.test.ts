@@ -7,7 +7,7 @@ import { getDb } from '../../../server/services/storage/database';
 import { setSetting } from '../../../server/services/storage/settings';
 import { BATCHES_API, NO_UPLOAD_HOST_ERROR } from '../../../server/submission/getty/portal/urls';
 import { UNFINISHED_TEXT } from '../../../server/submission/transfer/unfinished-files';
-import { at } from '../../server/running-library';
+import { at, post } from '../../server/running-library';
 import { json, page } from '../../stand-ins/portal-replies';
 import { once, pauses } from '../helpers/getty-pauses';
 import {
@@ -139,6 +139,22 @@ describe('a run', () => {
     expect(inReview(own)?.keywords.map(({ term }) => term)).toEqual(['corrected']);
     expect(portal.state.releases[0]?.contributionIds).toEqual([inReview(own)?.id]);
     expect(stored([own, other])).toEqual([undefined, ...idsAtPortal([own])]);
+  });
+
+  it('keeps country and keywords of a photo that is deleted after its upload', async () => {
+    setSetting('defaultCountry', '');
+    setSetting('gettyKeywordSuggestions', 'true');
+    await described(['a.jpg'], { country: 'Chile' });
+    await described(['b.jpg'], { country: 'Japan' });
+    once(
+      () => portal.names('pending').length === 2,
+      () => post('/api/files/delete', { files: [at('b.jpg')] }),
+    );
+
+    await run(['a.jpg', 'b.jpg']);
+    const b = portal.contributions().find(({ name }) => name === 'b.jpg');
+    expect(b?.fields.country_of_shoot).toBe('Japan');
+    expect(b?.keywords.map(({ term }) => term).slice(0, 2)).toEqual(['sea', 'b.jpg']);
   });
 
   it('uploads in parts through the API, and selects in a portal that stays German', async () => {

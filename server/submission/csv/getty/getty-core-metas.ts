@@ -1,68 +1,42 @@
-import { statSync } from 'node:fs';
-import { basename, join } from 'node:path';
-import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
+import { basename } from 'node:path';
 import { withoutCameraDescription } from '../../../../common/library/own-texts';
-import { type ResolvedShootDate, shootDateToRaw } from '../../../../common/library/shoot-date';
+import { shootDateToRaw } from '../../../../common/library/shoot-date';
 import { resolveShootDatesForFiles } from '../../../services/metadata/dates/shoot-date-resolution';
-import { parseKeywords as parseKeywordList } from '../../../services/metadata/metadata-row';
+import { parseKeywords } from '../../../services/metadata/metadata-row';
 import { prepared } from '../../../services/storage/database';
+import { type HeldPath, type Holder, placeNow } from '../../../services/storage/moved-files';
 import { storedForm } from '../../../services/storage/stored-paths';
 
-/** What Getty is told about a file, through its API and in a CSV alike. What is empty is absent. */
-export interface ImageCoreMeta {
+/** What Getty is told of a file, through its API and in the CSV for photos. What is not known is empty. */
+export interface GettyMeta {
   filename: string;
-  title?: string;
-  description?: string;
-  country?: string;
+  title: string;
+  description: string;
+  keywords: readonly string[];
+  country: string;
   /** The local shoot day as midnight UTC. */
   dateRaw?: string;
-  keywords?: string[];
+  shotSpeed?: string | null;
 }
 
-export interface VideoCoreMeta extends ImageCoreMeta {
-  shotSpeed?: string;
-}
-
-/** By full path, as `gettyEntryPath` spells it. */
-export type ShootDateMap = ReadonlyMap<string, ResolvedShootDate | null>;
-
-/** The only way from an entry to its path: a key that misses the dates falls back to the file's time unnoticed. */
-export function gettyEntryPath(folder: string, entry: string): string {
-  return isAbsoluteEntry(entry) ? entry : join(folder, entry);
-}
-
-/** To be awaited before a loader, with the same entries and folder. */
-export function preResolveShootDates(entries: readonly string[], folder: string): Promise<ShootDateMap> {
-  return resolveShootDatesForFiles(entries.map((entry) => gettyEntryPath(folder, entry)));
-}
-
-export function loadVideoCoreMetas(
-  entries: readonly string[],
-  folder: string,
-  dates: ShootDateMap,
-): VideoCoreMeta[] {
-  return entries.map((entry) => {
-    const path = gettyEntryPath(folder, entry);
-    const row = readGettyRow(path);
-    return { ...coreMeta(path, row, dates), shotSpeed: row?.shot_speed || undefined };
+/** From where the files are now, under the names that Getty got: they may have been renamed since their upload. */
+export async function readGettyMetas(paths: readonly HeldPath[], holder?: Holder): Promise<GettyMeta[]> {
+  const placesNow = () => paths.map((path) => placeNow(holder, path));
+  const places = placesNow();
+  const dates = await resolveShootDatesForFiles(places);
+  if (placesNow().some((place, at) => place !== places[at])) return readGettyMetas(paths, holder);
+  return places.map((place, at) => {
+    const row = readGettyRow(place);
+    return {
+      filename: basename(paths[at]!),
+      title: row?.title?.trim() ?? '',
+      description: row?.description?.trim() ?? '',
+      keywords: parseKeywords(row?.keywords ?? null).map(String),
+      country: row?.country?.trim() ?? '',
+      dateRaw: shootDateToRaw(dates.get(place)),
+      shotSpeed: row?.shot_speed,
+    };
   });
-}
-
-export function loadImageCoreMetas(
-  entries: readonly string[],
-  folder: string,
-  dates: ShootDateMap,
-): ImageCoreMeta[] {
-  return entries.map((entry) => {
-    const path = gettyEntryPath(folder, entry);
-    return coreMeta(path, readGettyRow(path), dates);
-  });
-}
-
-/** Nothing unless the stored text is a list with something in it. */
-function parseKeywords(stored: string | null | undefined): string[] | undefined {
-  const keywords = parseKeywordList(stored ?? null);
-  return keywords.length > 0 ? keywords.map(String) : undefined;
 }
 
 type GettyRow = Record<'title' | 'description' | 'country' | 'shot_speed' | 'keywords', string | null>;
@@ -73,24 +47,4 @@ export function readGettyRow(path: string): GettyRow | undefined {
     'SELECT title, description, country, shot_speed, keywords FROM image_metadata WHERE file_path = ?',
   ).get(storedForm(path));
   return row && withoutCameraDescription(row);
-}
-
-function coreMeta(path: string, row: GettyRow | undefined, dates: ShootDateMap): ImageCoreMeta {
-  return {
-    filename: basename(path),
-    title: row?.title?.trim() || undefined,
-    description: row?.description?.trim() || undefined,
-    country: row?.country?.trim() || undefined,
-    dateRaw: shootDateToRaw(dates.get(path) ?? modifiedDate(path)),
-    keywords: parseKeywords(row?.keywords),
-  };
-}
-
-function modifiedDate(path: string): ResolvedShootDate | null {
-  try {
-    return { date: statSync(path).mtime, origin: 'mtime' };
-  } catch {
-    // No date is better than an invented one.
-    return null;
-  }
 }

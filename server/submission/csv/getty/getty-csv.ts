@@ -1,14 +1,13 @@
 import { basename } from 'node:path';
 import { parseList } from '../../../../common/json';
 import { twoDigits } from '../../../../common/local-time';
-import { normalizePath } from '../../../../common/paths';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { prepared } from '../../../services/storage/database';
-import { type Holder, placeNow } from '../../../services/storage/moved-files';
+import { type HeldPath, type Holder, placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { storedForm } from '../../../services/storage/stored-paths';
 import { buildCsvLine, keywordCell } from '../csv-primitives';
-import { gettyEntryPath, readGettyRow } from './getty-core-metas';
+import { type GettyMeta, readGettyRow } from './getty-core-metas';
 import { formatDateCapture } from './getty-date';
 
 /*
@@ -16,18 +15,9 @@ import { formatDateCapture } from './getty-date';
  * Unlike the other agencies' files they end without a line feed.
  */
 
-export interface GettyImageCsvRow {
-  filename: string;
-  title: string;
-  description: string;
-  keywords: readonly string[];
-  country: string;
-  /** The local shoot day as midnight UTC. */
-  dateCreated?: string;
+interface GettyClip extends Pick<GettyMeta, 'dateRaw'> {
+  path: HeldPath;
 }
-
-/** Raw dates by the path key of each file's name. */
-type GettyVideoDates = ReadonlyMap<string, string | undefined>;
 
 const CSV_HEADER = 'file name,description,title,country,poster timecode,keywords,shot speed,date created';
 const CREATIVE_IMAGE_HEADER = 'file name,created date,description,country,brief code,title,keywords';
@@ -36,31 +26,26 @@ const ILLUSTRATION_IMAGE_HEADER = 'file name,title,description,country,color,bri
 
 const FRAMES_PER_SECOND = 30;
 
-/** Entries are full paths or names in `folder`; their texts and lengths come from the index. */
-export function generateGettyVideoCsv(
-  entries: readonly string[],
-  folder: string,
-  dates: GettyVideoDates,
-  holder?: Holder,
-): string {
-  debugLog('getty-csv', `Generating the CSV of ${entries.length} video(s) in ${folder}`);
+/** The texts and lengths of the clips come from the index. */
+export function generateGettyVideoCsv(clips: readonly GettyClip[], holder?: Holder): string {
+  debugLog('getty-csv', `Generating the CSV of ${clips.length} video(s)`);
   const defaultCountry = getSetting('defaultCountry') ?? '';
   const csv = template(
     CSV_HEADER,
-    entries.map((entry) => videoCells(gettyEntryPath(folder, entry), defaultCountry, dates, holder)),
+    clips.map((clip) => videoCells(clip, defaultCountry, holder)),
   );
-  debugLog('getty-csv', `${entries.length} data row(s), ${csv.length} characters:\n${csv}`);
+  debugLog('getty-csv', `${clips.length} data row(s), ${csv.length} characters:\n${csv}`);
   return csv;
 }
 
-export function generateGettyCreativeImageCsv(rows: readonly GettyImageCsvRow[]): string {
+export function generateGettyCreativeImageCsv(rows: readonly GettyMeta[]): string {
   return template(
     CREATIVE_IMAGE_HEADER,
     rows.map((row) => [...datedCells(row), '', row.title, keywordsOf(row)]),
   );
 }
 
-export function generateGettyEditorialImageCsv(rows: readonly GettyImageCsvRow[]): string {
+export function generateGettyEditorialImageCsv(rows: readonly GettyMeta[]): string {
   return template(
     EDITORIAL_IMAGE_HEADER,
     rows.map((row) => [...datedCells(row), row.title, '', keywordsOf(row)]),
@@ -68,7 +53,7 @@ export function generateGettyEditorialImageCsv(rows: readonly GettyImageCsvRow[]
 }
 
 /** This template has no date: that of an illustration can only be set through the API. */
-export function generateGettyIllustrationCsv(rows: readonly GettyImageCsvRow[]): string {
+export function generateGettyIllustrationCsv(rows: readonly GettyMeta[]): string {
   return template(
     ILLUSTRATION_IMAGE_HEADER,
     rows.map((row) => [row.filename, row.title, row.description, row.country, '', '', keywordsOf(row)]),
@@ -92,16 +77,16 @@ function template(header: string, rows: readonly string[][]): string {
   return [header, ...rows.map(buildCsvLine)].join('\n');
 }
 
-function datedCells(row: GettyImageCsvRow): string[] {
-  return [row.filename, formatDateCapture(row.dateCreated), row.description, row.country];
+function datedCells(row: GettyMeta): string[] {
+  return [row.filename, formatDateCapture(row.dateRaw), row.description, row.country];
 }
 
 /** The portal splits this cell at commas; joined with ";" it would be one keyword. */
-function keywordsOf({ keywords }: Pick<GettyImageCsvRow, 'keywords'>): string {
+function keywordsOf({ keywords }: Pick<GettyMeta, 'keywords'>): string {
   return keywordCell(keywords, ', ');
 }
 
-function videoCells(path: string, defaultCountry: string, dates: GettyVideoDates, holder?: Holder): string[] {
+function videoCells({ path, dateRaw }: GettyClip, defaultCountry: string, holder?: Holder): string[] {
   const name = basename(path);
   const place = placeNow(holder, path);
   const row = readGettyRow(place);
@@ -126,6 +111,6 @@ function videoCells(path: string, defaultCountry: string, dates: GettyVideoDates
     poster,
     keywords ? keywordsOf({ keywords: keywords.map(String) }) : (row?.keywords ?? ''),
     shotSpeed,
-    formatDateCapture(dates.get(normalizePath(name))),
+    formatDateCapture(dateRaw),
   ];
 }

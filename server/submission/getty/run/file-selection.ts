@@ -1,5 +1,4 @@
 /* Which files go to Getty, and as what. */
-import { dirname } from 'node:path';
 import type { ContentTypePick } from '../../../../common/agencies/content-type';
 import type { PipelineSummary } from '../../../../common/jobs/pipeline';
 import { isAbsoluteEntry } from '../../../../common/jobs/submit-file-key';
@@ -118,9 +117,9 @@ export async function readAndGroupMetadata(
     logRun(`Reading metadata [${place + 1}/${files.length}]: ${file}`);
     try {
       const { isVideo, flags, metadata } = await readRunFile('getty', named, pick);
-      const { title, keywords, country } = metadata;
-      const meta = { filename: file, title, keywords, country: country || undefined };
-      groups[isVideo ? 'video' : resolveContentType(flags)].push({ file, absPath, meta });
+      const { keywords, country } = metadata;
+      const entry = { file, absPath, keywords, country: country.trim() };
+      groups[isVideo ? 'video' : resolveContentType(flags)].push(entry);
     } catch (error) {
       logRun(`Error reading metadata for ${file}: ${errorText(error)}`);
       summary.failed++;
@@ -130,17 +129,6 @@ export async function readAndGroupMetadata(
   for (const [type, { length }] of Object.entries(groups))
     if (length > 0) logRun(`${type}: ${length} file(s)`);
   return groups;
-}
-
-/** A file without a country takes the first one of its own folder, else that of the settings. */
-export function buildFolderCountryFallback(
-  entries: readonly GettyChunkEntry[],
-  settingsCountry: string,
-): (path: string) => string {
-  const folderOf = (path: string) => dirname(path).toLowerCase();
-  return (path) =>
-    entries.find(({ absPath, meta }) => meta.country && folderOf(absPath) === folderOf(path))?.meta.country ??
-    settingsCountry;
 }
 
 /** A name that is not listed stays: another agency's run may just have given the file its safe name. */

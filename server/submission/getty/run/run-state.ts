@@ -11,18 +11,14 @@ import type { RunBatch } from '../portal/page/steps';
 import type { GettyLoginResult } from '../sign-in';
 import type { StopGuard } from './stop-guard';
 
-export interface GettyLocalMeta {
-  filename: string;
-  title: string;
-  keywords: string[];
-  country?: string;
-}
-
 export interface GettyChunkEntry {
   /** The name on disk, which is the name on the portal. */
   file: string;
   absPath: string;
-  meta: GettyLocalMeta;
+  /** Both as they were at the run's start: for a photo that is deleted during its upload. */
+  keywords: readonly string[];
+  /** Also for others in its folder that have none. */
+  country: string;
 }
 
 /** A run that is signed in. */

@@ -49,7 +49,7 @@ export function recordOutcome(
       // After a click the field may have come by then.
       const missing = chunk.clicked.includes(entry) ? undefined : chunk.missing.get(entry.absPath);
       // No setting helps when Getty was told one.
-      if (missing?.includes(NO_COUNTRY) && !entry.meta.country && !getSetting('defaultCountry'))
+      if (missing?.includes(NO_COUNTRY) && !entry.country && !getSetting('defaultCountry'))
         chunk.summary.advice ??= COUNTRY_ADVICE;
       const reason = missing ? `Not submitted — ${missing}` : 'Not confirmed as Awaiting review';
       failFile(chunk, entry, chunk.heldBack.get(entry.absPath) ?? reason);

@@ -2,19 +2,11 @@
  * Puts a chunk's metadata on its batch: by one bulk update, and once more by a CSV template when the cards are
  * not submittable afterwards. The cards decide that, never the answer to the write.
  */
-import { normalizePath } from '../../../../../common/paths';
 import { errorText } from '../../../../lib/error-text';
 import { sleep } from '../../../../lib/waits';
-import { placeNow } from '../../../../services/storage/moved-files';
 import { getSetting } from '../../../../services/storage/settings';
 import { emitBrowser } from '../../../core/run-voice';
-import {
-  type ImageCoreMeta,
-  loadImageCoreMetas,
-  loadVideoCoreMetas,
-  preResolveShootDates,
-  type ShootDateMap,
-} from '../../../csv/getty/getty-core-metas';
+import { type GettyMeta, readGettyMetas } from '../../../csv/getty/getty-core-metas';
 import {
   generateGettyCreativeImageCsv,
   generateGettyEditorialImageCsv,
@@ -29,9 +21,8 @@ import {
 } from '../../portal/api/contributions';
 import { uploadAndApplyGettyCsv } from '../../portal/api/csv-template';
 import { ownAmong, scrapeContributionNames } from '../../portal/page/tiles';
-import { buildFolderCountryFallback } from '../file-selection';
 import { type Chunk, logRun, pathsOf } from '../run-state';
-import { applyMetadata, buildImageCoreUpdate, buildVideoCoreUpdate, mergeImageEntries } from './entries';
+import { buildUpdate } from './entries';
 import { enrichWithSuggestions } from './keywords';
 import { fetchNamedContributions, partitionByName, unnamedReport } from './names';
 import { waitMetadataReady } from './readiness';
@@ -88,16 +79,13 @@ async function namedRowsOf(chunk: Chunk): Promise<GettyContribution[]> {
 }
 
 async function applyVideoMetadata(chunk: Chunk, rows: readonly GettyContribution[], defaultCountry: string) {
-  const { page, batchId, folder } = chunk;
-  const paths = pathsOf(chunk.entries);
-  const countryAt = buildFolderCountryFallback(chunk.entries, defaultCountry);
-  const records = (await readRecords(chunk, loadVideoCoreMetas)).map((record, place) => ({
-    ...record,
-    country: record.country ?? countryAt(paths[place]!),
-  }));
-  const dates = new Map(records.map(({ filename, dateRaw }) => [normalizePath(filename), dateRaw]));
-  await write(chunk, 'video', buildVideoCoreUpdate(rows, records, defaultCountry), () =>
-    generateGettyVideoCsv(paths, folder, dates, 'getty'),
+  const { page, batchId, entries } = chunk;
+  const metas = await readGettyMetas(pathsOf(entries), 'getty');
+  await write(chunk, 'video', buildUpdate(rows, metas, chunk, defaultCountry), () =>
+    generateGettyVideoCsv(
+      entries.map(({ absPath }, at) => ({ path: absPath, dateRaw: metas[at]?.dateRaw })),
+      'getty',
+    ),
   );
 
   if (!wantsSuggestions() || chunk.signal.aborted) return;
@@ -105,45 +93,21 @@ async function applyVideoMetadata(chunk: Chunk, rows: readonly GettyContribution
   try {
     // Read anew: with their titles the files get better suggestions.
     const titled = ownAmong(chunk, await fetchContributions(page, batchId, chunk.signal), 'file_name');
-    const entries = buildVideoCoreUpdate(titled, records, defaultCountry);
-    await bulkUpdate(page, batchId, await enrichWithSuggestions(page, titled, entries));
+    const update = buildUpdate(titled, metas, chunk, defaultCountry);
+    await bulkUpdate(page, batchId, await enrichWithSuggestions(page, titled, update));
   } catch (error) {
     logRun(`video keyword enrich threw${chunk.label}: ${errorText(error)}`);
   }
 }
 
 async function applyImageMetadata(chunk: Chunk, rows: readonly GettyContribution[], defaultCountry: string) {
-  const { entries, contentType } = chunk;
-  const countryAt = buildFolderCountryFallback(entries, defaultCountry);
-  const records = await readRecords(chunk, loadImageCoreMetas);
-  const localMeta = entries.map(({ absPath, meta }, at) => ({
-    ...meta,
-    // The upload may have taken long, in which the user went on.
-    keywords: records[at]?.keywords ?? meta.keywords,
-    country: meta.country || countryAt(absPath),
-  }));
-  let keywordEntries = applyMetadata(rows, localMeta, defaultCountry);
+  const metas = await readGettyMetas(pathsOf(chunk.entries), 'getty');
+  let update = buildUpdate(rows, metas, chunk, defaultCountry);
   if (wantsSuggestions()) {
     say(chunk, 'Enriching keywords with suggestions');
-    keywordEntries = await enrichWithSuggestions(chunk.page, rows, keywordEntries);
+    update = await enrichWithSuggestions(chunk.page, rows, update);
   }
-  const core = buildImageCoreUpdate(rows, records, defaultCountry, contentType);
-  await write(chunk, 'image', mergeImageEntries(core, keywordEntries), () =>
-    imageCsv(chunk, records, defaultCountry),
-  );
-}
-
-/** From where the files are now, under the names that Getty got: they may have been renamed since their upload. */
-async function readRecords<Meta extends ImageCoreMeta>(
-  chunk: Chunk,
-  load: (paths: readonly string[], folder: string, dates: ShootDateMap) => Meta[],
-): Promise<Meta[]> {
-  const { folder, entries } = chunk;
-  const placesNow = () => entries.map(({ absPath }) => placeNow('getty', absPath));
-  const places = placesNow();
-  const dates = await preResolveShootDates(places, folder);
-  if (placesNow().some((place, at) => place !== places[at])) return readRecords(chunk, load);
-  return load(places, folder, dates).map((record, at) => ({ ...record, filename: entries[at]!.file }));
+  await write(chunk, 'image', update, () => imageCsv(chunk, metas, defaultCountry));
 }
 
 async function write(
@@ -171,15 +135,8 @@ async function write(
   await waitMetadataReady(chunk);
 }
 
-function imageCsv({ contentType }: Chunk, records: readonly ImageCoreMeta[], defaultCountry: string): string {
-  const rows = records.map(({ filename, title = '', description = '', keywords = [], country, dateRaw }) => ({
-    filename,
-    title,
-    description,
-    keywords,
-    country: country ?? defaultCountry,
-    dateCreated: dateRaw,
-  }));
+function imageCsv({ contentType }: Chunk, metas: readonly GettyMeta[], defaultCountry: string): string {
+  const rows = metas.map((meta) => ({ ...meta, country: meta.country || defaultCountry }));
   if (contentType === 'editorial') return generateGettyEditorialImageCsv(rows);
   return contentType === 'illustration'
     ? generateGettyIllustrationCsv(rows)

@@ -1,102 +1,73 @@
 /* What a bulk update says about each file. A field without a value is undefined, and so is never sent. */
+import { dirname } from 'node:path';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
-import type { ImageCoreMeta, VideoCoreMeta } from '../../../csv/getty/getty-core-metas';
+import type { GettyMeta } from '../../../csv/getty/getty-core-metas';
 import { formatDateApi, formatDateCapture } from '../../../csv/getty/getty-date';
 import type { ContributionUpdate, GettyContribution } from '../../portal/api/contributions';
-import { logAs } from '../../portal/log';
-import type { GettyLocalMeta } from '../run-state';
+import type { Chunk, GettyChunkEntry } from '../run-state';
 import { capGettyKeywords } from './keywords';
 
-const log = logAs('getty-meta');
+type Batch = Pick<Chunk, 'contentType' | 'entries'>;
 
-export function buildVideoCoreUpdate(
-  contributions: readonly GettyContribution[],
-  records: readonly VideoCoreMeta[],
+/** `metas` stand in the order of the batch's entries. */
+export function buildUpdate(
+  rows: readonly GettyContribution[],
+  metas: readonly GettyMeta[],
+  batch: Batch,
   defaultCountry: string,
 ): ContributionUpdate[] {
-  return contributions.map((row) => {
-    const record = byWholeName(records, row);
-    return {
-      ...coreFields(row, record, defaultCountry),
-      shot_speed: record?.shotSpeed || 'Real Time',
-      recorded_date: formatDateApi(record?.dateRaw) || undefined,
-      keywords: asKeywords(record?.keywords),
-    };
-  });
-}
-
-/** With the wrong date field a card can never be submitted. */
-export function buildImageCoreUpdate(
-  contributions: readonly GettyContribution[],
-  records: readonly ImageCoreMeta[],
-  defaultCountry: string,
-  contentType: BatchContentType,
-): ContributionUpdate[] {
-  return contributions.map((row) => {
-    const record = byWholeName(records, row);
-    const date =
-      contentType === 'illustration'
-        ? { created_date: formatDateApi(record?.dateRaw) || undefined }
-        : { camera_shot_date: formatDateCapture(record?.dateRaw) || undefined };
-    return { ...coreFields(row, record, defaultCountry), ...date };
-  });
-}
-
-/** The keywords of images, and a country for those whose core entry has none. */
-export function applyMetadata(
-  contributions: readonly GettyContribution[],
-  records: readonly GettyLocalMeta[],
-  defaultCountry: string,
-): ContributionUpdate[] {
-  log(`Applying local metadata to ${contributions.length} contribution(s)...`);
-  return contributions.map((row) => {
-    const record = byWholeName(records, row) ?? byStem(records, row);
-    log(record ? `  Matched: ${row.file_name} → ${record.filename}` : `  No match for: ${row.file_name}`);
+  const isVideo = batch.contentType === 'video';
+  const whole = metas.map((meta, at) => withFallbacks(meta, batch.entries[at]!, batch, defaultCountry));
+  return rows.map((row) => {
+    const named = byWholeName(whole, row);
+    const meta = named ?? (isVideo ? undefined : byStem(whole, row));
     return {
       id: row.id,
-      keywords: asKeywords(record?.keywords),
-      country_of_shoot: record?.country || defaultCountry || undefined,
+      headline: named?.title || undefined,
+      caption: named?.description || undefined,
+      country_of_shoot: meta?.country || defaultCountry || undefined,
+      ...(isVideo && { shot_speed: named?.shotSpeed || 'Real Time' }),
+      ...dateField(batch.contentType, named?.dateRaw),
+      keywords: meta?.keywords.length ? capGettyKeywords(meta.keywords.map((term) => ({ term }))) : undefined,
     };
   });
 }
 
-export function mergeImageEntries(
-  core: readonly ContributionUpdate[],
-  keywordEntries: readonly ContributionUpdate[],
-): ContributionUpdate[] {
-  return core.map((entry) => {
-    const more = keywordEntries.find(({ id }) => id === entry.id);
-    return {
-      ...entry,
-      keywords: more?.keywords,
-      country_of_shoot: entry.country_of_shoot ?? more?.country_of_shoot,
-    };
-  });
-}
-
-function coreFields(row: GettyContribution, record: ImageCoreMeta | undefined, defaultCountry: string) {
+/** A clip takes the country of its folder before that of the settings, a photo the other way round. */
+function withFallbacks(
+  meta: GettyMeta,
+  atStart: GettyChunkEntry,
+  { contentType, entries }: Batch,
+  defaultCountry: string,
+): GettyMeta {
+  const folderOf = ({ absPath }: GettyChunkEntry) => dirname(absPath).toLowerCase();
+  const nearby =
+    entries.find((entry) => entry.country && folderOf(entry) === folderOf(atStart))?.country ?? '';
+  if (contentType === 'video') return { ...meta, country: meta.country || nearby };
   return {
-    id: row.id,
-    headline: record?.title || undefined,
-    caption: record?.description || undefined,
-    country_of_shoot: record?.country || defaultCountry || undefined,
+    ...meta,
+    keywords: meta.keywords.length > 0 ? meta.keywords : atStart.keywords,
+    country: meta.country || defaultCountry || atStart.country || nearby,
   };
 }
 
-function asKeywords(terms: readonly string[] | undefined) {
-  return terms?.length ? capGettyKeywords(terms.map((term) => ({ term }))) : undefined;
+/** With the wrong one a card can never be submitted. */
+function dateField(contentType: BatchContentType, dateRaw: string | undefined): Partial<ContributionUpdate> {
+  if (contentType === 'video') return { recorded_date: formatDateApi(dateRaw) || undefined };
+  if (contentType === 'illustration') return { created_date: formatDateApi(dateRaw) || undefined };
+  return { camera_shot_date: formatDateCapture(dateRaw) || undefined };
 }
 
-function byWholeName<Named extends { filename: string }>(records: readonly Named[], row: GettyContribution) {
+function byWholeName(metas: readonly GettyMeta[], row: GettyContribution): GettyMeta | undefined {
   const key = sameNameKey(row.file_name ?? '');
-  return records.findLast(({ filename }) => sameNameKey(filename) === key);
+  return metas.findLast(({ filename }) => sameNameKey(filename) === key);
 }
 
 /** Only when it can mean one file: IMG_1.jpg and IMG_1.png may share a batch. */
-function byStem(records: readonly GettyLocalMeta[], row: GettyContribution): GettyLocalMeta | undefined {
+function byStem(metas: readonly GettyMeta[], row: GettyContribution): GettyMeta | undefined {
   const stem = stripExt(sameNameKey(row.file_name ?? ''));
-  const matches = records.filter(({ filename }) => stripExt(sameNameKey(filename)) === stem);
+  const matches = metas.filter(({ filename }) => stripExt(sameNameKey(filename)) === stem);
   return matches.length === 1 ? matches[0] : undefined;
 }
 

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 
 /* What cameras write into their clips, each in a box of its own that nobody plays. */
 
-export function box(name: string, content: Buffer): Buffer {
+function box(name: string, content: Buffer): Buffer {
   const head = Buffer.from(`????${name}`);
   head.writeUInt32BE(head.length + content.length);
   return Buffer.concat([head, content]);
@@ -23,4 +23,14 @@ export function addNikonClock(path: string, clock: string): void {
   // The creation date, as a text of 20 bytes.
   const head = Buffer.from([0, 0, 0, 0x11, 0, 2, 0, 20]);
   addNotes(path, box('NCDT', box('NCTG', Buffer.concat([head, Buffer.from(`${clock}\0`)]))));
+}
+
+/** A GoPro tells the seconds since 1970 on its clock, and apart from them how many minutes that is ahead of UTC. */
+export function addGoProClock(path: string, clock: string, zoneMinutes: number): void {
+  const [time, zone] = [Buffer.alloc(8), Buffer.alloc(4)];
+  time.writeBigInt64BE(BigInt(Date.parse(`${clock}Z`) / 1000));
+  zone.writeInt16BE(zoneMinutes);
+  const entry = (name: string, type: string, size: number, data: Buffer) =>
+    Buffer.concat([Buffer.from(name + type), Buffer.from([size, 0, 1]), data]);
+  addNotes(path, box('GPMF', Buffer.concat([entry('CDAT', 'J', 8, time), entry('TZON', 's', 2, zone)])));
 }

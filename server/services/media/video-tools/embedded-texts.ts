@@ -5,8 +5,8 @@ import { untilReleased } from '../../../lib/rename-with-release';
 /** What others have written into an MP4 or MOV and FFmpeg leaves out: boxes, each whole and with its head. */
 export interface Texts {
   /**
-   * XMP in a MOV, the Windows Explorer's own box, and the notes of a Nikon, Fuji or Panasonic: only there the date stands
-   * as the camera's clock showed it, and without them the clip may get another day.
+   * XMP in a MOV, the Windows Explorer's own box, and the notes of a Nikon, Fuji, Panasonic or GoPro: only there the date
+   * stands as the camera's clock showed it, and without them the clip may get another day.
    */
   inUdta: Buffer[];
   /** XMP in an MP4. */
@@ -21,7 +21,7 @@ export async function readTexts(videoPath: string): Promise<Texts> {
   try {
     for await (const { path, head, from, to } of boxesOf(file, 0, (await file.stat()).size)) {
       const isXmp = path === '/uuid' && head.includes(XMP_ID);
-      if (!isXmp && !/^\/moov\/udta\/(XMP_|Xtra|NCDT|MVTG|PANA)$/.test(path)) continue;
+      if (!isXmp && !/^\/moov\/udta\/(XMP_|Xtra|NCDT|MVTG|PANA|GPMF)$/.test(path)) continue;
       const box = await buffer(file.createReadStream({ start: from, end: to - 1, autoClose: false }));
       texts[isXmp ? 'besideMoov' : 'inUdta'].push(box);
     }

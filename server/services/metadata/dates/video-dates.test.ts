@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { coerceCandidate, firstShootDate, formatShootDateKey } from '../../../../common/library/shoot-date';
-import { addNikonClock, addNotes, box } from '../../../../tests/camera-notes';
+import { addGoProClock, addNikonClock } from '../../../../tests/camera-notes';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import { readDateTags } from './shoot-date-resolution';
@@ -95,8 +95,13 @@ it.each<[string, () => Promise<string>, string]>([
     '2024-06-02',
   ],
   [
-    'the clock of a GoPro in Tokyo, which tells its zone apart',
-    () => goProClip('2024-06-02T20:00:00Z', 540),
+    'the clock of an older GoPro, which writes it as if it were UTC',
+    () => goProClip('2024-06-02T01:00:00', '2024:06:02 01:00:00+00:00'),
+    '2024-06-02',
+  ],
+  [
+    'the clock of a newer GoPro in Tokyo, which knows UTC',
+    () => goProClip('2024-06-02T08:00:00', '2024:06:01 23:00:00+00:00'),
     '2024-06-02',
   ],
   [
@@ -109,16 +114,9 @@ it.each<[string, () => Promise<string>, string]>([
   expect(date && formatShootDateKey(date)).toBe(day);
 });
 
-/** It writes its local time as if that were UTC. */
-async function goProClip(localTime: string, zoneMinutes: number): Promise<string> {
-  const path = await clip('gopro.mp4', { 'QuickTime:CreateDate': localTime.replace('T', ' ') });
-  const [time, zone] = [Buffer.alloc(8), Buffer.alloc(4)];
-  time.writeBigInt64BE(BigInt(Date.parse(localTime) / 1000));
-  zone.writeInt16BE(zoneMinutes);
-  const entry = (name: string, type: string, size: number, data: Buffer) =>
-    Buffer.concat([Buffer.from(name + type), Buffer.from([size, 0, 1]), data]);
-  const entries = Buffer.concat([entry('CDAT', 'J', 8, time), entry('TZON', 's', 2, zone)]);
-  addNotes(path, box('GPMF', entries));
+async function goProClip(clock: string, utc: string): Promise<string> {
+  const path = await clip('gopro.mp4', { 'QuickTime:CreateDate': utc });
+  addGoProClock(path, clock, 540);
   return path;
 }
 

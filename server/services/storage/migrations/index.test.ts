@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 84 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 84 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 84 });
+    const versions = Array.from({ length: 85 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 85 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 85 });
   });
 
   test.each([

@@ -225,4 +225,9 @@ export const steps061: readonly Migration[] = [
     description: 'Tell the thumbnails of a burst apart by the sizes of its files',
     up: (db) => addMissingColumn(db, 'thumbnails', 'source_size', 'INTEGER'),
   },
+  {
+    version: 85,
+    description: "Read the dates of clips anew, which may also stand in their camera's notes",
+    up: `UPDATE image_metadata SET date_tags = NULL WHERE date_tags LIKE '%Z"%'`,
+  },
 ];

@@ -72,7 +72,18 @@ it('takes no button press from somebody who types on, but gives them its field',
 });
 
 it.each([
-  ['of a mouse', 'mouse', { detail: 2 }, { detail: 1, clientX: 100, clientY: 200 }],
+  [
+    'of a mouse',
+    'mouse',
+    { detail: 2, clientX: 100, clientY: 200 },
+    { detail: 1, clientX: 100, clientY: 200 },
+  ],
+  [
+    'of a mouse that goes on elsewhere',
+    'mouse',
+    { detail: 2, clientX: 102, clientY: 200 },
+    { detail: 2, clientX: 120, clientY: 200 },
+  ],
   [
     'of a mouse that slips',
     'mouse',
@@ -82,8 +93,8 @@ it.each([
   [
     'of a finger',
     'touch',
-    { detail: 1, clientX: 130, clientY: 210 },
-    { detail: 1, clientX: 100, clientY: 241 },
+    { detail: 1, clientX: 120, clientY: 220 },
+    { detail: 1, clientX: 100, clientY: 232 },
   ],
   ['of a finger before a key', 'touch', { detail: 1, clientX: 100, clientY: 200 }, { detail: 0 }],
 ])(
@@ -195,6 +206,8 @@ it.each([
     await pass(500);
     fireEvent.click(screen.getByText('Encrypted'), { detail: 0 });
     await pass(100);
+    // As the list of a password manager, which lies over the page.
+    await press(document.body, 1);
     expect(onClose).not.toHaveBeenCalled();
     await press(beside, 1);
     expect(onClose).toHaveBeenCalledOnce();

@@ -71,11 +71,6 @@ export function Dialog({
     questions.set({ open: questions.get().open + 1 });
     return () => questions.set({ open: questions.get().open - 1 });
   }, [open, alert]);
-  const keepOpen = (event: Event) => {
-    // Toasts lie over the dialog; closing one must not close what is under it.
-    const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]') !== null;
-    if (!dismissible || onToast) event.preventDefault();
-  };
 
   return (
     <RadixDialog.Root open={open} onOpenChange={(next) => !next && onClose()}>
@@ -88,12 +83,14 @@ export function Dialog({
           style={{ width: `min(${width}px, calc(100vw - 2rem))` }}
           onEscapeKeyDown={(event) => {
             keepToItself(event);
-            keepOpen(event);
+            if (!dismissible) event.preventDefault();
           }}
           onInteractOutside={(event) => {
+            // Toasts lie over the dialog, and so does the list of a password manager.
+            const isBeside = isOverlay(event.target);
             // The rest of a double click may lie beside the dialog that is open now, and would close it.
-            if (performance.now() - lastChange < DOUBLE_CLICK_MS) event.preventDefault();
-            keepOpen(event);
+            const isRest = performance.now() - lastChange < DOUBLE_CLICK_MS;
+            if (!dismissible || !isBeside || isRest) event.preventDefault();
           }}
           onOpenAutoFocus={(event) => {
             const focused = document.activeElement;
@@ -150,7 +147,7 @@ export function Dialog({
 
 const DOUBLE_CLICK_MS = 500;
 /** The browser counts a mouse's clicks anew once it has slipped by three pixels, as in a trembling hand. */
-const SAME_PLACE_PX = { mouse: 16, touch: 40 };
+const SAME_PLACE_PX = { mouse: 16, touch: 30 };
 /** When a dialog opened or closed. */
 let lastChange = -DOUBLE_CLICK_MS;
 let lastPress: PointerEvent | undefined;
@@ -176,18 +173,20 @@ export function dropRestOfDoubleClick(): void {
   guard = rest;
   const first = lastPress;
   const isSecondPress = (click: MouseEvent) => {
-    if (!first || !lastPress || click.detail !== 1) return click.detail > 1;
-    if (first.pointerType === 'touch') return distance(first, click) <= SAME_PLACE_PX.touch;
+    if (!first || !lastPress || click.detail === 0) return click.detail > 1;
+    const isTouch = first.pointerType === 'touch';
+    // A click has lost the fractions of its press.
+    const slip = Math.hypot(lastPress.clientX - first.clientX, lastPress.clientY - first.clientY);
+    if (slip > SAME_PLACE_PX[isTouch ? 'touch' : 'mouse']) return false;
+    // Where a mouse has not moved, the browser's count is right.
+    if (!isTouch && (click.detail > 1 || slip === 0)) return click.detail > 1;
     // A key or an answer may have closed the dialog long after the first press.
-    if (lastPress.timeStamp - first.timeStamp > DOUBLE_CLICK_MS) return false;
-    // Where it has not moved, the browser's count is right. A click has lost the fractions of its press.
-    const slip = distance(first, lastPress);
-    return slip > 0 && slip <= SAME_PLACE_PX.mouse;
+    return lastPress.timeStamp - first.timeStamp <= DOUBLE_CLICK_MS;
   };
   const drop = (event: MouseEvent) => {
     if (!isSecondPress(event)) return;
     // A dialog that never hears the end of a press beside it would close with the next press of a key.
-    if (event.target instanceof Element && event.target.matches('.dialog-overlay')) return;
+    if (isOverlay(event.target)) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -195,8 +194,9 @@ export function dropRestOfDoubleClick(): void {
   setTimeout(() => rest.abort(), DOUBLE_CLICK_MS);
 }
 
-const distance = (from: MouseEvent, to: MouseEvent) =>
-  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY);
+/** The grey around a dialog. */
+const isOverlay = (target: EventTarget | null) =>
+  target instanceof Element && target.matches('.dialog-overlay');
 
 /** For a button that goes with its click, or moves. The rest of a double click would press what lies there then. */
 export function oneClick(press: () => void): () => void {

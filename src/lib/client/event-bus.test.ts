@@ -6,6 +6,7 @@ class FakeSource {
   readyState = 0;
   onerror = () => {};
   onopen = () => {};
+  close = vi.fn();
   constructor() {
     sources.push(this);
   }
@@ -19,6 +20,7 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
 it('tells when the server is back, also when the browser had given up', () => {
@@ -38,4 +40,25 @@ it('tells when the server is back, also when the browser had given up', () => {
   vi.runAllTimers();
   sources[1]?.onopen();
   expect(resumed).toHaveBeenCalledTimes(2);
+});
+
+it('connects anew when a phone that was put away is taken up again', () => {
+  const resumed = vi.fn();
+  onServerEventsResumed(resumed);
+  const connections = sources.length;
+  const putAway = (mainPointer: string, ms: number) => {
+    vi.stubGlobal('matchMedia', (query: string) => ({ matches: query === `(pointer: ${mainPointer})` }));
+    const hidden = vi.spyOn(document, 'hidden', 'get');
+    for (const isHidden of [true, false]) {
+      hidden.mockReturnValue(isHidden);
+      document.dispatchEvent(new Event('visibilitychange'));
+      vi.advanceTimersByTime(ms);
+    }
+    return sources.length - connections;
+  };
+  expect([putAway('fine', 60_000), putAway('coarse', 4000), putAway('coarse', 6000)]).toEqual([0, 0, 1]);
+  expect(sources.at(-2)?.close).toHaveBeenCalledOnce();
+  expect(resumed).not.toHaveBeenCalled();
+  sources.at(-1)?.onopen();
+  expect(resumed).toHaveBeenCalledOnce();
 });

@@ -42,9 +42,20 @@ export function onServerEventsResumed(listener: () => void): () => void {
   return () => void resumeListeners.delete(listener);
 }
 
-/** The connection stays for the life of the page; the browser reconnects it by itself. */
+/** The connection stays for the life of the page; the browser reconnects it by itself where it sees it end. */
 function openServerEvents(): void {
-  if (!connection && typeof EventSource !== 'undefined') connect();
+  if (connection || typeof EventSource === 'undefined') return;
+  connect();
+  document.addEventListener('visibilitychange', reconnectPhone);
+}
+
+const AWAY_MS = 5000;
+let hiddenSince = 0;
+
+/** An iPhone ends the connection of a page that was put away, and mostly does not tell the page. */
+function reconnectPhone(): void {
+  if (document.hidden) hiddenSince = Date.now();
+  else if (Date.now() - hiddenSince > AWAY_MS && matchMedia('(pointer: coarse)').matches) connect();
 }
 
 const CLOSED = 2;
@@ -52,6 +63,9 @@ const RETRY_MS = 5000;
 let isDown = false;
 
 function connect(): void {
+  // What happens between two connections is told to nobody.
+  isDown = connection !== undefined;
+  connection?.close();
   const source = new EventSource('/api/events');
   connection = source;
   source.onmessage = ({ data }: MessageEvent<string>) => deliver(data);

@@ -21,7 +21,8 @@ const MAX_FILE_BYTES = 2 * 1024 ** 3;
 const LOOKS_FOR_SERVER = 30;
 const LOOK_EVERY_MS = 2000;
 const NO_ANSWER = 'network error';
-const UNREADABLE = 'This file cannot be read. Is its card or drive still there?';
+const UNREADABLE =
+  'This file cannot be read. Is its card or drive still there? If only a cloud has it, download it first.';
 /** Until a request is whole, its files lie in the temporary folder, which may be far smaller than the library's drive. */
 const FULL_REQUEST_BYTES = 512 * 1024 ** 2;
 

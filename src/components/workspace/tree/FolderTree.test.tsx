@@ -106,7 +106,9 @@ function show(tree: ReactElement): void {
 
 const row = (name: string) => screen.findByRole('treeitem', { name: new RegExp(`^${name}`) });
 async function doubleClick(name: string): Promise<void> {
-  for (const detail of [1, 2]) fireEvent.click(await row(name), { detail });
+  // Looking for it again may take longer than a double click.
+  const folder = await row(name);
+  for (const detail of [1, 2]) fireEvent.click(folder, { detail });
 }
 const stateOf = (element: HTMLElement) =>
   ['aria-selected', 'aria-expanded'].map((name) => element.getAttribute(name));

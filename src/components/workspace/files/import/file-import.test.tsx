@@ -277,7 +277,7 @@ test('a photo that cannot be read holds up none of the others', async () => {
     ['a', 'c'],
   ]);
   expect(entries.map(({ status }) => status)).toEqual(['done', 'error', 'done']);
-  expect(entries[1]?.error).toBe('This file cannot be read. Is its card or drive still there?');
+  expect(entries[1]?.error).toMatch(/^This file cannot be read/);
 
   // What was sent whole may have arrived, also if its card is gone since.
   uploads = [];

@@ -190,6 +190,18 @@ export function renameThumbnailSource(oldPath: string, newPath: string): void {
   );
 }
 
+/** Lets the thumbnails, in every size, also stand for the file with its new texts: the picture is the same. */
+export function keepThumbnails(sourcePath: string, before: FileState, after: FileState): void {
+  prepared(
+    `UPDATE thumbnails SET source_mtime = ?, source_size = ?
+     WHERE (source_path = ? OR source_path > ? AND source_path < ?) AND source_mtime = ? AND source_size = ?`,
+  ).run(
+    ...[after.mtimeMs, after.size],
+    ...[sourcePath, `${sourcePath}::`, `${sourcePath}:;`],
+    ...[before.mtimeMs, before.size],
+  );
+}
+
 /** Forgets the thumbnails of everything below the folder, in every size; tells how many there were. */
 export async function clearThumbnailsForFolder(folderPath: string): Promise<number> {
   if (folderPath === '') return 0;

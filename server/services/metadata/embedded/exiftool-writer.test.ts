@@ -24,6 +24,7 @@ import { isDraft } from '../../../lib/drafts';
 import { withFileLock } from '../../../lib/turns/file-lock';
 import { sleep } from '../../../lib/waits';
 import { buildExifToolSpawnOptions, getExifTool, shutdownExifTool } from '../../media/exiftool-client';
+import { findCachedThumbnail, generateThumbnail } from '../../media/thumbnails';
 import { closeDatabase } from '../../storage/database';
 import { readEmbeddedDateTags } from '../dates/video-dates';
 import { getEditableMetadata, saveMetadataCache } from '../metadata-index';
@@ -383,6 +384,13 @@ describe('a write', () => {
     saveMetadataCache(path, statSync(path).mtimeMs, { ...emptyMetadata(), title: 'Title' });
     await writeMetadata(path, metadata({ title: 'Title' }));
     expect(getEditableMetadata(path, statSync(path).mtimeMs)?.title).toBe('Title');
+  });
+
+  it('leaves the thumbnails as they are, and they count for the new file', async () => {
+    const path = await picture('shown.jpg', { 'EXIF:DateTimeOriginal': '2026:08:01 10:00:00' });
+    const made = [await generateThumbnail(path), await generateThumbnail(path, 512)];
+    await writeMetadata(path, metadata({ title: 'Title' }));
+    expect([await findCachedThumbnail(path), await findCachedThumbnail(path, 512)]).toEqual(made);
   });
 
   it('never touches a video, but removes what a killed write left', async () => {

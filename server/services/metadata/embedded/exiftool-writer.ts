@@ -2,6 +2,7 @@ import { withDraft } from '../../../lib/drafts';
 import { tellOfFiles } from '../../../lib/http/file-news';
 import { pathKey } from '../../../lib/path-key';
 import { EXCHANGED, takePlaceOf } from '../../media/replace-original';
+import { keepThumbnails } from '../../media/thumbnails';
 import { isVideoFile } from '../../sources/scanner';
 import { getDb, withoutWaitingForDisk } from '../../storage/database';
 import { noteFileState, storeDateTags } from '../dates/stored-date-tags';
@@ -47,6 +48,7 @@ export async function writeMetadata(
     noteFileState(filePath, result);
     if (dates.isWhole) storeDateTags(filePath, result, dates.tags);
     noteWritten(filePath, result, newPicture);
+    keepThumbnails(filePath, original, result);
   });
   withoutWaitingForDisk(store);
 }

@@ -128,6 +128,23 @@ describe('saving', () => {
     dropPendingFileChanges(() => true);
   });
 
+  it('keeps the texts with which another computer has exported a photo anew', async () => {
+    addWorkspace(folder);
+    invalidateSourceRoots();
+    const file = await photo('a.jpg', SHOT);
+    queueFileAdd(file);
+    await drainFileChanges();
+    await sharp({ create: { width: 48, height: 64, channels: 3, background: '#642' } }).toFile(file);
+    const texts = ['-XMP:Title=Mine', '-XMP:Description=Two boats wait for the tide'];
+    await getExifTool().write(file, {}, { writeArgs: [SHOT, ...texts, '-overwrite_original'] });
+    await recognizeAndSaveOnce(file);
+    expect(getEditableMetadata(file)).toMatchObject({
+      title: 'Mine',
+      description: 'Two boats wait for the tide',
+      keywords: expect.arrayContaining(['harbour']),
+    });
+  });
+
   it.each([
     ['before it is looked at', 0],
     ['while the model works', 1],

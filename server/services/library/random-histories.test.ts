@@ -233,7 +233,8 @@ async function begin(): Promise<World> {
   function carryLeft(from: string, { path }: FolderResult): void {
     for (const places of path ? [vacated, leftBehind] : []) {
       for (const [place, picture] of places) {
-        if (isAtOrIn(place, from)) places.set(placeOf(path!) + place.slice(from.length), picture);
+        const carried = placeOf(path!) + place.slice(from.length);
+        if (isAtOrIn(place, from) && !places.has(carried)) places.set(carried, picture);
       }
     }
   }

@@ -117,14 +117,15 @@ function isCopy(shot: Shot, other: Shot): boolean {
 
 /**
  * One of them may have an ending, as "-2", " copy" or "-Edit". But behind a time, as in "2024-06-02 14.03.11-2", or behind
- * a time and a word a number tells the photos of a burst apart. So it does where nobody knows the second.
+ * a time and a word a number tells the photos of a burst apart. Where nobody knows the second, a mere number does so, too.
  */
 export function haveSameName(name: string, other: string, second?: string): boolean {
   const [short, long] = name.length <= other.length ? [name, other] : [other, name];
   const ending = long.slice(short.length);
   if (!long.startsWith(short) || /^[\p{L}\d]/u.test(ending)) return false;
   if (!/\d/.test(ending)) return true;
-  return second !== undefined && !new RegExp(`${second.slice(-5).replace(':', '\\D?')}\\D*$`).test(short);
+  if (second === undefined) return /\p{L}/u.test(ending);
+  return !new RegExp(`${second.slice(-5).replace(':', '\\D?')}\\D*$`).test(short);
 }
 
 function isSameFile(shot: Shot, other: Shot): boolean {

@@ -293,7 +293,7 @@ function keepVersion(from: string, to: string): void {
 const keepText = (text: string) => `${text} = iif(@${text}, own.${text}, ${orElse(text, 'lost', 'own')})`;
 
 const KEEP_VERSION = `UPDATE image_metadata AS lost SET
-  ${[...FACTS, 'date_tags', 'date_tags_of'].map((fact) => `${fact} = own.${fact}`).join(', ')},
+  ${[...FACTS, 'date_tags', 'date_tags_of', 'picture'].map((fact) => `${fact} = own.${fact}`).join(', ')},
   ${[...TEXTS.map(keepText), ...ENTERED.map(fillGaps)].join(', ')}
   FROM image_metadata AS own WHERE lost.file_path = @from AND own.file_path = @to`;
 

@@ -230,9 +230,11 @@ export async function followForPress(wanted: readonly string[]): Promise<void> {
  * anywhere yet is not forgotten for that. Never fails.
  */
 export async function followLast(): Promise<void> {
+  // Whoever removes a workspace drops its news next.
+  const vanished = vanishedNow();
   try {
     await followSeen();
-    const { gone, present } = await findGone(vanishedNow());
+    const { gone, present } = await findGone(vanished);
     await followMoved([...gone, ...(await findReplaced(present))], came.values());
     await bringBack(came.values(), vanishedNow());
   } catch (error) {

@@ -519,6 +519,10 @@ test('photos keep their texts when they move to another workspace, and theirs is
   addWorkspace(at('Second'));
   invalidateSourceRoots();
   await watch(root, at('Second'));
+  const pictureOf = getDb().prepare('SELECT picture FROM image_metadata').pluck();
+  await vi.waitUntil(() => pictureOf.get());
+  // The look at thousands of them may have yet to come to this one.
+  getDb().exec('UPDATE image_metadata SET picture = NULL');
   renameSync(old, moved);
   await vi.waitUntil(() => changed.length > 0);
   await removeRoot(root);

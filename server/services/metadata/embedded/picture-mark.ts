@@ -58,6 +58,17 @@ export async function hasOtherPicture(filePath: string, picture: string): Promis
 }
 
 /**
+ * The same for another photo that the index knows elsewhere. Its record may have yet to follow, while an edited version is
+ * the photo itself. Never fails.
+ */
+export async function hasKnownPhoto(filePath: string, picture: string): Promise<boolean> {
+  const found = await markPicture(filePath);
+  if (found === undefined || found === picture) return false;
+  const sql = 'SELECT 1 FROM image_metadata WHERE picture = ? AND file_path <> ?';
+  return prepared(sql).get(found, storedForm(filePath)) !== undefined;
+}
+
+/**
  * By path, with their states: what this program has written itself. Else whoever presses a button after the AI has
  * described thousands of photos would wait until each is read.
  */

@@ -6,7 +6,15 @@ import { getEditableMetadata } from '../../../metadata/metadata-index';
 import { isVideoFile } from '../../../sources/scanner';
 import { isOtherClip, photoTimeOf } from '../../../status-controller/replaced-files';
 import { isNamedLike, mayReceive } from '../moved-outside';
-import { hasArrived, type KnownPlace, knownAt, type Place, placesOf, READS_AT_ONCE } from './picture-places';
+import {
+  hasArrived,
+  isItself,
+  type KnownPlace,
+  knownAt,
+  type Place,
+  placesOf,
+  READS_AT_ONCE,
+} from './picture-places';
 
 /** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
 export async function findVersions(
@@ -26,10 +34,8 @@ export async function findVersions(
  * Whether another photo lies there now, and no new version of this one. `found` are the files with its earlier picture, once
  * all have been looked at.
  */
-export async function hasLeft(
-  { path, known, picture, isGone }: KnownPlace,
-  found?: readonly Place[],
-): Promise<boolean> {
+export async function hasLeft(place: KnownPlace, found?: readonly Place[]): Promise<boolean> {
+  const { path, known, picture, isGone } = place;
   const isClip = isVideoFile(path);
   // Editing programs cut clips and date them anew, and the page asks about these, too. The earlier one has to be elsewhere.
   if (isGone || (known.mayBeNew && !(isClip && found?.length === 0))) return true;
@@ -39,9 +45,7 @@ export async function hasLeft(
   if (isClip) {
     // Probing hundreds would take longer than looking for it.
     if (!found) return true;
-    // Most copies are younger than what the index has met. On a Mac they are not, and on some drives nobody knows.
-    const isElsewhere = found.some(({ birthtimeMs = 0 }) => birthtimeMs < (known.metAt + 1) * 1000);
-    if (!isElsewhere) return false;
+    if (!found.some((file) => isItself(place, file))) return false;
     // A page may have noted its facts meanwhile.
     return isOtherClip(path, await probeVideoInfo(path)) || knownAt(path)?.mayBeNew === 1;
   }

@@ -84,6 +84,15 @@ export const hasArrived = ({ picture, known }: Place) => picture !== undefined &
 export const isLost = (place: Place): place is KnownPlace =>
   Boolean(place.known?.picture) && (place.isGone === true || hasArrived(place));
 
+/**
+ * Whether a file with the photo's picture may be the photo: copies are younger than what the index has met, or has last
+ * read there. On a Mac they are not, and some drives do not tell.
+ */
+export function isItself({ known }: KnownPlace, { birthtimeMs = 0 }: Place): boolean {
+  const [, readMtimeMs = 0] = known.state?.split(' ').map(Number) ?? [];
+  return birthtimeMs < (known.metAt + 1) * 1000 || birthtimeMs <= readMtimeMs;
+}
+
 /** Those whose pictures are not among the arrived ones. */
 export function findMissing(places: Iterable<Place>): KnownPlace[] {
   const all = [...places];

@@ -18,7 +18,7 @@ export function useTypedText(value: string, onValueChange: TypedTextListener, on
   const shown = holds ? held.text : value;
   return {
     value: shown,
-    onFocus: () => setHeld((current) => (current?.isTyped ? current : { text: shown, isTyped: false })),
+    onFocus: () => setHeld((current) => current ?? { text: shown, isTyped: false }),
     onChange({ target }: ChangeEvent<TextField>) {
       setHeld({ text: target.value, isTyped: true });
       onValueChange(target.value, shown);
@@ -28,14 +28,12 @@ export function useTypedText(value: string, onValueChange: TypedTextListener, on
       // The page would let the photo go, and the browser's "Undo" would go with the field.
       event.preventDefault();
       event.currentTarget.blur();
+      // "Undo" would also end with a text that comes back cleaned, be it only of its last blank.
+      setHeld({ text: held.text, isTyped: false });
     },
     onBlur({ target }: FocusEvent<TextField>) {
       // When the whole window loses the focus, the field is still the active one, and the typing goes on later.
-      if (document.activeElement !== target) {
-        // Blanks at its ends are not stored. To take them out of the field would end the browser's "Undo" for it.
-        const isClean = shown.trim() === sanitizeMetadataText(shown);
-        setHeld(isClean ? { text: shown, isTyped: false } : null);
-      }
+      if (document.activeElement !== target) setHeld(null);
       onLeave?.();
     },
   };

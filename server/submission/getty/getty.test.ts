@@ -120,6 +120,14 @@ describe('metadata', () => {
     expect(termsOf('video')).toEqual(['IMG_1.jpg', 'IMG_1.png', undefined, undefined]);
   });
 
+  it('is keywords and its own country alone for a photo under another ending', () => {
+    const meta = { ...metaOf('a.jpeg'), title: 'Quay', description: 'A quay at dusk', country: 'Chile' };
+    const batch = { contentType: 'none', entries: [entryAt('/s/a.jpeg')] } as const;
+    expect(buildUpdate([{ id: 1, file_name: 'a.jpg' }], [meta], batch, 'Norway')).toEqual([
+      { id: 1, country_of_shoot: 'Chile', keywords: [{ term: 'a.jpeg' }] },
+    ]);
+  });
+
   it.each([
     ['illustration', { created_date: '2025-09-15' }],
     ['editorial', { camera_shot_date: '09/15/2025' }],

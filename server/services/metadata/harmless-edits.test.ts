@@ -331,10 +331,12 @@ it('keeps a keyword once that two have become, and makes two of what is parted b
   await fileLocksFree();
   expect((await readMetadata(path)).keywords).toEqual(['sloop', 'sea']);
   expect((await parseMetadataFromFile(path)).keywords).toEqual(['sloop', 'sea']);
-  await edit(path, { keywords: ['sea', 'sloop', 'Hull, England'] });
+  await edit(path, { keywords: ['sea', 'sloop', 'sloops', 'sloop race', 'Hull, England', 'salt/wind'] });
   expect(await replaceInFolder(folder, { ...replacement, find: 'sloop', replace: 'sloop, yawl' })).toBe(1);
   expect(await replaceInFolder(folder, { ...replacement, find: 'England', replace: 'UK' })).toBe(1);
-  expect((await readMetadata(path)).keywords).toEqual(['sea', 'sloop', 'yawl', 'Hull, UK']);
+  expect(await replaceInFolder(folder, { ...replacement, find: '/', replace: ',' })).toBe(1);
+  const parted = ['sea', 'sloop', 'yawl', 'sloops', 'sloop race', 'Hull, UK', 'salt', 'wind'];
+  expect((await readMetadata(path)).keywords).toEqual(parted);
 });
 
 it('replaces a title without losing keywords that the index cannot read', async () => {

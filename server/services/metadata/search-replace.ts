@@ -39,7 +39,7 @@ export async function replaceInFolder(folder: string, replacement: Replacement):
     // A file that changes after it was copied would undo the whole move.
     if (isHeld(folder)) throw new Error(`${basename(folder)} is being moved`);
     for (const file of files) {
-      if (replaceInFile(file, replacement.fields, replaced)) updatedCount += 1;
+      if (replaceInFile(file, replacement, replaced)) updatedCount += 1;
     }
   }
   return updatedCount;
@@ -58,7 +58,7 @@ export async function picturesIn(folder: string): Promise<string[]> {
 /** Nothing is awaited between reading the record and saving it, so that no other save is lost. */
 function replaceInFile(
   file: string,
-  fields: readonly ReplaceableField[],
+  { fields, replace }: Replacement,
   replaced: (text: string) => string,
 ): boolean {
   const stored = getEditableMetadata(file);
@@ -66,7 +66,9 @@ function replaceInFile(
   const texts = {
     title: fields.includes('title') ? replaced(stored.title) : stored.title,
     description: fields.includes('description') ? replaced(stored.description) : stored.description,
-    keywords: fields.includes('keywords') ? replaceInKeywords(stored.keywords, replaced) : stored.keywords,
+    keywords: fields.includes('keywords')
+      ? replaceInKeywords(stored.keywords, replace, replaced)
+      : stored.keywords,
   };
   const isSame =
     texts.title === stored.title &&
@@ -87,9 +89,18 @@ function replaceInFile(
  * The same list when it holds nothing to replace. Two keywords that become one are kept once, and what is replaced counts
  * as typed: a comma parts it. Only another program's keywords have one before.
  */
-function replaceInKeywords(keywords: string[], replaced: (text: string) => string): string[] {
+function replaceInKeywords(
+  keywords: string[],
+  replace: string,
+  replaced: (text: string) => string,
+): string[] {
   const before = keywords.map(String);
-  const after = before.map(replaced);
+  // Who puts "sea, ocean" in the place of "sea" means that keyword, and neither "season" nor "sea view".
+  const isForWholeOnes = parseKeywordList(replace).length > 1;
+  const after = before.map((keyword) => {
+    const text = replaced(keyword);
+    return isForWholeOnes && text !== replace ? keyword : text;
+  });
   if (after.every((keyword, at) => keyword === before[at])) return keywords;
   const parted = after.flatMap((keyword, at) =>
     parseKeywordList(before[at]!).length > 1 ? keyword : parseKeywordList(keyword),

@@ -50,10 +50,12 @@ test.each([
   ['DJI_20240602120311_0001_D-2.jpg', 'DJI_20240602120311_0001_D.jpg', true],
   ['IMG_E0401.JPG', 'IMG_0401.JPG', true],
   ['20240602_120311~2.jpg', '20240602_120311.jpg', true],
+  ['PXL_20240602_120311123.PORTRAIT-02.ORIGINAL.jpg', 'PXL_20240602_120311123.PORTRAIT-01.COVER.jpg', true],
   // Other photos of the same burst.
   ['DSC_4111.jpg', 'DSC_4110.jpg', false],
   ['DSC_41101.jpg', 'DSC_4110.jpg', false],
   ['DSC_4110-3.jpg', 'DSC_4110-2.jpg', false],
+  ['PXL_20240602_120311123.BURST-02.jpg', 'PXL_20240602_120311123.BURST-01.COVER.jpg', false],
   ['20240602_120311(1).jpg', '20240602_120311.jpg', false],
   ['2024-06-02 12.03.11-1.jpg', '2024-06-02 12.03.11.jpg', false],
   ['240602-120311-2.jpg', '240602-120311.jpg', false],

@@ -102,9 +102,12 @@ function toShot({ path, second, firstName, state }: ShotRow): Shot {
   };
 }
 
-/** What a phone has edited lies beside the photo: "IMG_E0401" beside "IMG_0401", or with "~2" behind its name. */
+/**
+ * What a phone has edited lies beside the photo: "IMG_E0401" beside "IMG_0401", with "~2" behind its name, or as
+ * "….PORTRAIT-01.COVER" beside "….PORTRAIT-02.ORIGINAL".
+ */
 function withoutPhoneEdit(name: string): string {
-  return name.replace(/^img_e(?=\d{4})/, 'img_').replace(/~\d+$/, '');
+  return name.replace(/^img_e(?=\d{4})/, 'img_').replace(/(~\d+|(?<!burst)-\d\d\.(cover|original))$/, '');
 }
 
 /** Raw files are marked together with their folder, and no agency has them. */

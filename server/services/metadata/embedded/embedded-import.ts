@@ -9,7 +9,7 @@ import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { createDriveSlots } from '../../sources/drive-slots';
 import { isVideoFile } from '../../sources/scanner';
-import { noteFileState } from '../dates/stored-date-tags';
+import { markOf, readStateOf } from '../dates/stored-date-tags';
 import { type ReadEntry, saveReadMetadata } from '../found-metadata';
 import { getEditableMetadata } from '../metadata-index';
 import { EMPTY_FILE_MTIME } from '../metadata-upsert';
@@ -165,8 +165,10 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
   let known: IndexedMetadata | null = null;
   try {
     known = getEditableMetadata(filePath, mtime);
+    const earlierState = readStateOf(filePath);
     // Other programs may give a file an older date again, be it at the end of a copy, or bring an older one of its name.
-    if (known && !(options.inBackground && noteFileState(filePath, stats))) return { metadata: known };
+    const hasChanged = earlierState !== undefined && earlierState !== markOf(stats);
+    if (known && !(options.inBackground && hasChanged)) return { metadata: known };
 
     known ??= getEditableMetadata(filePath);
     if (stats.isFile() && stats.size === 0 && !isVideoFile(filePath)) {
@@ -186,7 +188,10 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
     const imported = await parseMetadataFromFile(filePath);
     const { width, height, dateCreated } = imported;
     const metadata = known ? { ...known, width, height, dateCreated } : imported;
-    return { metadata, unsaved: { filePath, mtime, size, metadata, firstSight: !known, imported } };
+    return {
+      metadata,
+      unsaved: { filePath, mtime, size, metadata, firstSight: !known, imported, earlierState },
+    };
   } catch (problem) {
     // No row: an empty one would hide the file's own texts for good, and the next save would delete them.
     return known ? { metadata: known } : { metadata: emptyMetadata(), problem };

@@ -47,13 +47,13 @@ it('does not undo a save that came in between', () => {
 
 it('takes the texts that another program has added, and none that somebody has deleted', () => {
   const imported = record({ title: 'from the file', description: 'from the file', country: 'Peru' });
-  const readAfter = (mtime: number, notedMtime = mtime) => {
+  const readAfter = (mtime: number, earlierState = '7 10') => {
     saveMetadataCache('/a.jpg', 1, record({ title: 'by hand' }));
     setColumn('file_mtime', mtime);
-    setColumn('date_tags_of', `7 ${notedMtime}`);
-    saveReadMetadata([{ ...found(false), imported }]);
+    setColumn('date_tags_of', `7 ${mtime}`);
+    saveReadMetadata([{ ...found(false), imported, earlierState }]);
     // Another read that began as early. The first must not have noted what it found.
-    const entry = { ...found(false), imported };
+    const entry = { ...found(false), imported, earlierState };
     saveReadMetadata([entry]);
     return entry.metadata;
   };
@@ -65,8 +65,8 @@ it('takes the texts that another program has added, and none that somebody has d
   expect(getCachedMetadataAny('/a.jpg')?.description).toBe('Two boats');
   // The file was written while it was read.
   expect(readAfter(30).description).toBe('');
-  // An older copy has taken its place, which the index knows.
-  expect(readAfter(30, 20).description).toBe('from the file');
+  // An older copy has taken its place.
+  expect(readAfter(30, '7 30').description).toBe('from the file');
   // It has yet to be.
   noteEdit('/a.jpg', { changed: ['description'], typed: {}, saved: {} });
   expect(readAfter(10).description).toBe('');

@@ -4,7 +4,7 @@ import { tellOfFiles } from '../../lib/http/file-news';
 import { notePhotoTime } from '../status-controller/replaced-files';
 import { prepared, withoutWaitingForDisk } from '../storage/database';
 import { storedForm } from '../storage/stored-paths';
-import { markOf, noteFileState } from './dates/stored-date-tags';
+import { noteFileState } from './dates/stored-date-tags';
 import { readNote } from './embedded/write-notes';
 import {
   getEditableMetadata,
@@ -23,6 +23,8 @@ export interface ReadEntry extends MetadataEntry {
   size: number;
   /** Whether the index had no row when the read began. */
   firstSight: boolean;
+  /** Size and time of the file that the index had read there before. */
+  earlierState?: string;
   /** All that the file says. Where the index knew the file, `metadata` has what the index says. */
   imported?: ImageMetadata;
 }
@@ -59,8 +61,8 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
  * As far as the index knows. Where it knows a later time, an older file may have taken the place of that one, or Corvalo
  * has written into the file since the read began, which notes another state.
  */
-function isStillAsRead(row: NumberedRow, { mtime, size }: ReadEntry): boolean {
-  return row.file_mtime < mtime || row.date_tags_of === markOf({ size, mtimeMs: mtime });
+function isStillAsRead(row: NumberedRow, { mtime, earlierState }: ReadEntry): boolean {
+  return row.file_mtime < mtime || row.date_tags_of === earlierState;
 }
 
 const TEXTS = ['title', 'description', 'keywords', 'copyright', 'creator', 'country'] as const;

@@ -32,18 +32,17 @@ export function storeDateTags(filePath: string, file: FileState, tags: readonly 
   withoutWaitingForDisk(() => store.run(row));
 }
 
-/**
- * For a file that was read, but not asked for its dates. Those of its earlier state count no more. Tells whether there was
- * one.
- */
-export function noteFileState(filePath: string, file: FileState): boolean {
-  const [path, mark] = [storedForm(filePath), markOf(file)];
-  const sql = 'SELECT date_tags_of AS mark FROM image_metadata WHERE file_path = ?';
-  const known = prepared<{ mark: string | null }>(sql).get(path)?.mark;
-  if (known === mark) return false;
+/** For a file that was read, but not asked for its dates. Those of its earlier state count no more. */
+export function noteFileState(filePath: string, file: FileState): void {
+  if (readStateOf(filePath) === markOf(file)) return;
   const change = prepared('UPDATE image_metadata SET date_tags = NULL, date_tags_of = ? WHERE file_path = ?');
-  withoutWaitingForDisk(() => change.run(mark, path));
-  return Boolean(known);
+  withoutWaitingForDisk(() => change.run(markOf(file), storedForm(filePath)));
+}
+
+/** The state in which the index has read the file. */
+export function readStateOf(filePath: string): string | undefined {
+  const sql = 'SELECT date_tags_of AS state FROM image_metadata WHERE file_path = ?';
+  return prepared<{ state: string | null }>(sql).get(storedForm(filePath))?.state ?? undefined;
 }
 
 /**

@@ -1,5 +1,4 @@
 import { stat } from 'node:fs/promises';
-import { groupBy } from '../../../../common/group-by';
 import { photoTimeOf } from '../../status-controller/replaced-files';
 import { prepared } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
@@ -35,18 +34,29 @@ export async function findEdited(filePath: string, picture: string): Promise<str
   return undefined;
 }
 
-/** Leaves out the texts that are for an earlier photo of this name. */
+/** Leaves out the texts that are for an earlier photo of this name, as when a card comes back from the next shoot. */
 export async function withoutEarlierTexts(
   filePath: string,
   texts: FileTexts,
   takenAt: WriteNote['takenAt'] = {},
 ): Promise<FileTexts> {
-  const own = { ...texts };
-  for (const [second, fields] of groupBy(Object.keys(texts) as FileField[], (field) => takenAt[field])) {
-    if (!second || !(await isNextShot(filePath, second))) continue;
-    for (const field of fields) delete own[field];
-  }
-  return own;
+  if (Object.keys(takenAt).length === 0) return texts;
+  const now = await doubtfulSecond(filePath);
+  const isFor = (field: FileField) => !now || !takenAt[field] || takenAt[field] === now;
+  return Object.fromEntries(Object.entries(texts).filter(([field]) => isFor(field as FileField)));
+}
+
+/**
+ * When the photo that lies there was taken, if it may be a new one. Once the index has read it, the page asks, and the
+ * answer counts.
+ */
+async function doubtfulSecond(filePath: string): Promise<string | undefined> {
+  const state = markOf(await stat(filePath));
+  const sql = `SELECT date_created AS takenAt, date_tags_of AS state, may_be_new AS isAsked
+    FROM image_metadata WHERE file_path = ?`;
+  const known = prepared<KnownShot>(sql).get(storedForm(filePath));
+  if (known?.state !== state) return readSecond(filePath, state);
+  return known.isAsked ? photoTimeOf(known.takenAt) : undefined;
 }
 
 interface KnownShot {
@@ -56,30 +66,14 @@ interface KnownShot {
   isAsked: number;
 }
 
-/**
- * Whether a photo of another second lies there, as when a card comes back from the next shoot. Once the index has read it,
- * the page asks if it is new, and the answer counts.
- */
-async function isNextShot(filePath: string, second: string): Promise<boolean> {
-  const state = markOf(await stat(filePath));
-  const sql = `SELECT date_created AS takenAt, date_tags_of AS state, may_be_new AS isAsked
-    FROM image_metadata WHERE file_path = ?`;
-  const known = prepared<KnownShot>(sql).get(storedForm(filePath));
-  const isRead = known?.state === state;
-  if (isRead && !known.isAsked) return false;
-  const now = isRead ? photoTimeOf(known.takenAt) : await readSecond(filePath, state);
-  return now !== undefined && now !== second;
-}
-
 /** By path, of files that the index has yet to read: thousands may wait until somebody opens their folder. */
 const seconds = new Map<string, { state: string; second?: string }>();
 
 async function readSecond(filePath: string, state: string): Promise<string | undefined> {
   const last = seconds.get(filePath);
   if (last?.state === state) return last.second;
-  const tags = await readTags(filePath).catch(() => undefined);
-  const second = tags && photoTimeOf(metadataFromTags(tags).dateCreated);
-  if (tags) seconds.set(filePath, { state, second });
+  const second = photoTimeOf(metadataFromTags(await readTags(filePath)).dateCreated);
+  seconds.set(filePath, { state, second });
   return second;
 }
 

@@ -61,4 +61,11 @@ it('connects anew when a phone that was put away is taken up again', () => {
   expect(resumed).not.toHaveBeenCalled();
   sources.at(-1)?.onopen();
   expect(resumed).toHaveBeenCalledOnce();
+
+  // A retry that waits meanwhile would end the new connection.
+  Object.assign(sources.at(-1)!, { readyState: 2 }).onerror();
+  vi.setSystemTime(Date.now() + 60_000);
+  document.dispatchEvent(new Event('visibilitychange'));
+  vi.advanceTimersByTime(10_000);
+  expect(sources.length - connections).toBe(2);
 });

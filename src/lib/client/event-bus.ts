@@ -72,7 +72,7 @@ function connect(): void {
   source.onerror = () => {
     isDown = true;
     // The browser gives up after an answer that is no stream, as a server on its way down may send one.
-    if (source.readyState === CLOSED) setTimeout(connect, RETRY_MS);
+    if (source.readyState === CLOSED) setTimeout(() => source === connection && connect(), RETRY_MS);
     for (const listener of errorListeners) listener();
   };
   source.onopen = () => {

@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import type { ImageMetadata } from '../../../common/library/records';
 import { pathKey } from '../../lib/path-key';
 import { getDb, prepared } from '../storage/database';
 import { heldFiles } from '../storage/moved-files';
@@ -39,6 +40,17 @@ export function photoTimeOf(takenAt: string | null | undefined): string | undefi
   const time = PHOTO_TIME.exec(takenAt ?? '')?.[0];
   return time?.endsWith(' 00:00:00') ? undefined : time;
 }
+
+type PhotoFacts = Pick<ImageMetadata, 'title' | 'dateCreated'>;
+
+/** Whether another photo lies there now, and no edited version, of which only the title may have been corrected. */
+export function isOtherPhoto(before: PhotoFacts, now: PhotoFacts): boolean {
+  const [earlier, later] = [before, now].map(({ dateCreated }) => photoTimeOf(dateCreated));
+  return earlier && later ? earlier !== later : hasOtherTitle(before, now);
+}
+
+export const hasOtherTitle = (before: PhotoFacts, now: PhotoFacts) =>
+  Boolean(before.title && now.title && before.title !== now.title);
 
 /** To be called before the index takes over when a photo was taken, and its texts. */
 export function notePhotoTime(path: string, takenAt: string | null): void {

@@ -4,7 +4,7 @@ import { probeVideoInfo } from '../../../media/video-probe';
 import { parseMetadataFromFile } from '../../../metadata/embedded/embedded-import';
 import { getEditableMetadata } from '../../../metadata/metadata-index';
 import { isVideoFile } from '../../../sources/scanner';
-import { isOtherClip, photoTimeOf } from '../../../status-controller/replaced-files';
+import { hasOtherTitle, isOtherClip, isOtherPhoto } from '../../../status-controller/replaced-files';
 import { isNamedLike, mayReceive } from '../moved-outside';
 import {
   hasArrived,
@@ -53,9 +53,7 @@ export async function hasLeft(place: KnownPlace, found?: readonly Place[]): Prom
   const now = others[0]
     ? getEditableMetadata(others[0])
     : await parseMetadataFromFile(path).catch(() => undefined);
-  const [earlier, later] = [before, now].map((photo) => photoTimeOf(photo?.dateCreated));
-  if (earlier && later && earlier !== later) return true;
-  // Whoever edits a photo may correct its title, too. But what was elsewhere may be the next of a burst.
-  if (earlier && later && !others[0]) return false;
-  return Boolean(before?.title && now?.title && before.title !== now.title);
+  if (!before || !now) return false;
+  // What was elsewhere may be the next of a burst.
+  return isOtherPhoto(before, now) || (others.length > 0 && hasOtherTitle(before, now));
 }

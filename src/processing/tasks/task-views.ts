@@ -119,6 +119,8 @@ export function buildTaskViews(
       ...view,
       ...{ stage, stageMessage, uploadProgress, browserStep, agency: type, events },
       ...agencyProgress(ofType, pipelines[type]),
+      // Whatever was counted went with earlier submissions.
+      ...(neverBegan && { runCounts: undefined, finishedRunIds: undefined }),
       dryRuns: dryRunsAmong(ofType.filter(isFinished)),
       error: view.error ?? error,
       isErrorConcluded: status === 'error' && !error && shown.runCounts?.succeeded === 0,

@@ -278,9 +278,11 @@ it('does not say that nothing was submitted when only those without texts were n
   screen.getByText('2 files not sent: no metadata from the AI');
   expect(told).not.toHaveBeenCalled();
   cleanup();
-  const earlier = { runId: 'ready', batchGroup: 'job-1' };
+  const runCounts = { attempted: 3, succeeded: 3, failed: 0, deferred: 0 };
+  const earlier = { runId: 'ready', batchGroup: 'job-1', runCounts };
   show(earlier, { status: 'error', error: 'dependency failed', leftBehind, batchGroup: 'job-2' });
-  await screen.findByText(/^✕ Nothing was submitted/);
+  // Nor does it count what an earlier submission has sent.
+  await screen.findByText(/^✕ Nothing was submitted.*No video frames$/);
   cleanup();
   // The next submission was asked for before, and has gone since.
   show(

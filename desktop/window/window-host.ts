@@ -188,7 +188,9 @@ class ChromeWindow extends EventEmitter<WindowEvents> implements WindowHost {
 
   async load(address: string): Promise<void> {
     await this.page.goto(address, { timeout: LOAD_TIMEOUT_MS });
-    const status = await this.page.evaluate(`performance.getEntriesByType('navigation')[0]?.responseStatus`);
+    const ask = () => this.page.evaluate(`performance.getEntriesByType('navigation')[0]?.responseStatus`);
+    // On a busy computer the opening page may still get the question, and go with it.
+    const status = await ask().catch(ask);
     if (Number(status) >= 400) throw new Error(`The page ${address} answered ${status}`);
     // Going back would lead to the opening page, which stays empty for ever.
     await this.session.send('Page.resetNavigationHistory').catch(() => {});

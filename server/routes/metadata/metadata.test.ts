@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync, statSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -10,9 +10,19 @@ import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { readBody } from '../../lib/http/request-body';
+import { pathKey } from '../../lib/path-key';
+import { followPictures } from '../../services/library/records/pictures/followed-pictures';
 import { updateFilePathInDb } from '../../services/library/records/rekey-file';
-import { holdFolderIndexing, releaseFolderIndexing } from '../../services/library/watch/folder-watcher';
+import {
+  holdFolderIndexing,
+  releaseFolderIndexing,
+  startWatching,
+  stopWatching,
+} from '../../services/library/watch/folder-watcher';
+import { isRootSeeded } from '../../services/library/watch/known-folders';
 import { writeMetadata } from '../../services/metadata/embedded/exiftool-writer';
+import type * as pictureMark from '../../services/metadata/embedded/picture-mark';
+import { readPictureMark } from '../../services/metadata/embedded/picture-mark';
 import { setFolderFlag } from '../../services/metadata/folder-flags';
 import { probeSourceRoot } from '../../services/sources/source-probe';
 import { addWorkspace, invalidateSourceRoots } from '../../services/sources/workspaces';
@@ -23,6 +33,7 @@ vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
   return { ...real, stat: vi.fn(real.stat) };
 });
+vi.mock('../../services/metadata/embedded/picture-mark', { spy: true });
 vi.mock('../../services/metadata/embedded/exiftool-writer', async (original) => ({
   ...(await original<typeof import('../../services/metadata/embedded/exiftool-writer')>()),
   writeMetadata: vi.fn(async () => {}),
@@ -310,6 +321,40 @@ test('scans answer known files from the index and import the others', async () =
     { type: 'done', total: 0, skipped: 18 },
   ]);
   expect((await call('POST', '/refresh-folder', { path: at('sub') })).body).toEqual({ cleared: 17 });
+});
+
+test('a page that scans the copy of a folder leaves the records to the renamed original', async () => {
+  const root = at('.');
+  const path = await makePicture('Trip/a.jpg');
+  addWorkspace(root);
+  invalidateSourceRoots();
+  const scans: Promise<unknown>[] = [];
+  const scan = (folders: string[]) => {
+    for (const path of folders) scans.push(lines('/scan-all', { path }));
+  };
+  startWatching([root], () => {}, scan, { debounceMs: 50, settleMs: 300 });
+  await vi.waitUntil(() => isRootSeeded(pathKey(root)));
+  await read(path);
+  await followPictures([path]);
+  getDb().exec("UPDATE image_metadata SET category = 'Nature', cached_at = datetime('now', '-1 hour')");
+  const { readPictureMark: readMark } = await vi.importActual<typeof pictureMark>(
+    '../../services/metadata/embedded/picture-mark',
+  );
+  // So the scan of the copy is over before the watcher has seen all.
+  vi.mocked(readPictureMark).mockImplementation(async (...asked) => {
+    if (asked[0].includes('Alps')) await sleep(500);
+    return readMark(...asked);
+  });
+  cpSync(at('Trip'), at('Backup/Trip'), { recursive: true, preserveTimestamps: true });
+  renameSync(at('Trip'), at('Alps'));
+  await vi.waitUntil(() => scans.length === 2, { timeout: 10_000 });
+  await Promise.all(scans);
+  const categoryOf = getDb().prepare('SELECT category FROM image_metadata WHERE file_path = ?').pluck();
+  const categories = () => ['Alps/a.jpg', 'Backup/Trip/a.jpg'].map((name) => categoryOf.get(at(name)));
+  await vi.waitUntil(() => categories().some(Boolean));
+  await stopWatching();
+  vi.mocked(readPictureMark).mockReset();
+  expect(categories()).toEqual(['Nature', '']);
 });
 
 test('a shot speed does not hide the texts of a file that was never read', async () => {

@@ -17,6 +17,7 @@ import { tellLostEdit } from '../../services/library/files/lost-edits';
 import { patchPageFiles, placesOf, savePageEdit } from '../../services/library/files/page-edits';
 import { followPicturesBelow } from '../../services/library/records/pictures/followed-pictures';
 import { followForPress } from '../../services/library/watch/file-changes';
+import { whenRegistered } from '../../services/library/watch/folder-watcher';
 import { isUnderTrackedRoot } from '../../services/library/watch/known-folders';
 import { readMetadataToEdit } from '../../services/metadata/embedded/embedded-import';
 import { PhotoGoneError, setShotSpeed, withEffectiveFlags } from '../../services/metadata/metadata-edits';
@@ -119,8 +120,9 @@ metadataRoutes.post('/scan-all', async (ctx) => {
   const path = textOf(bodyOf(ctx).path);
   if (!path) return apiError(ctx, 400, 'metadata.missingPath', MISSING_PATH);
   await streamNdjson(ctx, 'scan', (send) => scanTree(path, send));
-  // The watcher has looked at a new workspace before its photos were in the index.
-  void followPicturesBelow(path, () => !isUnderTrackedRoot(pathKey(path)));
+  // The watcher has looked at a new workspace before its photos were in the index. Its look at a new folder goes first: it
+  // knows what else has come, and this one alone would take a copy for the photo.
+  void whenRegistered().then(() => followPicturesBelow(path, () => !isUnderTrackedRoot(pathKey(path))));
 });
 
 metadataRoutes.post('/refresh-folder', (ctx) => {

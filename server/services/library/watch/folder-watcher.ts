@@ -195,6 +195,9 @@ export function retractFolderIndexing(path: string): void {
   dropNewFolders(path);
 }
 
+/** Settles when the records have followed to what had come when the last new folders were announced. */
+export const whenRegistered = () => registered;
+
 /**
  * For files that have changed, or come, while nobody watched: other programs may have let them change names. Settles when
  * the index knows them.

@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { EnrichedFile } from '../../../common/library/records';
 import { fileAt, startFakeServer } from '../../../tests/page/fake-server';
+import { serveEvents } from '../../../tests/page/server-events';
 import { folderContentsKey } from '../../lib/client/queries';
 import { createQueryClient } from '../../lib/client/query-client';
 import { initI18n } from '../../lib/text/i18n';
@@ -90,6 +91,31 @@ describe('one file', () => {
     await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour at'));
     await user.keyboard('dawn');
     expect(title.value).toBe('Harbour at dawn');
+  });
+
+  it('a phone that was put away in the middle of a text shows what others have made of it', async () => {
+    const { breakOff, connect } = serveEvents();
+    const user = userEvent.setup({ delay: null });
+    const { queryClient } = await select(A);
+    await user.click(await screen.findByRole('button', { name: 'Switch to text view' }));
+    const [title, keywords] = [await field('Title'), await field(/Keywords/)];
+    const takeUpAgain = async () => {
+      breakOff();
+      act(connect);
+      await act(() => queryClient.invalidateQueries({ queryKey: ['metadata', A.path] }));
+    };
+    await user.type(keywords, ', ');
+    await takeUpAgain();
+    expect(keywords.value).toBe('sea, boat, ');
+
+    await user.type(title, ' at ');
+    fireEvent.blur(title);
+    await waitFor(() => expect(server.stored.get(A.path)?.title).toBe('Harbour at'));
+    await takeUpAgain();
+    expect(title.value).toBe('Harbour at ');
+    server.stored.get(A.path)!.title = 'Harbour at dawn';
+    await takeUpAgain();
+    await waitFor(() => expect(title.value).toBe('Harbour at dawn'));
   });
 
   it('stays open at the Escape after a typed text, which "Undo" can take back', async () => {

@@ -1,5 +1,5 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useState } from 'react';
-import { sanitizeMetadataText } from '../../../../common/library/metadata-text';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useEffect, useState } from 'react';
+import { onServerEventsResumed } from '../../../lib/client/event-bus';
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -13,9 +13,13 @@ export type TypedTextListener = (value: string, before: string) => void;
 export function useTypedText(value: string, onValueChange: TypedTextListener, onLeave?: () => void) {
   const [held, setHeld] = useState<{ text: string; isTyped: boolean } | null>(null);
   // As long as nothing was typed, a really different text (another program's, a place that was found) may come in.
-  const holds =
-    held !== null && (held.isTyped || sanitizeMetadataText(held.text) === sanitizeMetadataText(value));
+  const holds = held !== null && (held.isTyped || wordsOf(held.text) === wordsOf(value));
   const shown = holds ? held.text : value;
+  // On a phone that was put away the field is still the active one, and others may have written the text anew since.
+  useEffect(
+    () => onServerEventsResumed(() => setHeld((current) => current && { ...current, isTyped: false })),
+    [],
+  );
   return {
     value: shown,
     onFocus: () => setHeld((current) => current ?? { text: shown, isTyped: false }),
@@ -38,3 +42,6 @@ export function useTypedText(value: string, onValueChange: TypedTextListener, on
     },
   };
 }
+
+/** A stored text comes back without its quotes and line breaks, and a list without a comma at its end. */
+const wordsOf = (text: string) => text.match(/[^\s",，、;；]+/g)?.join(' ');

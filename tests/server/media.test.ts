@@ -6,7 +6,18 @@ import sharp from 'sharp';
 import { describe, expect, it, vi } from 'vitest';
 import { blockPaths, unblockPaths } from '../../server/lib/stream-registry';
 import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
-import { at, base, get, library, post, refusal, runLibraryServer, write } from './running-library';
+import { knownPicture, markPicture } from '../../server/services/metadata/embedded/picture-mark';
+import {
+  at,
+  base,
+  get,
+  library,
+  post,
+  refusal,
+  rememberTitle,
+  runLibraryServer,
+  write,
+} from './running-library';
 
 runLibraryServer();
 
@@ -15,9 +26,9 @@ const photo = () =>
     .jpeg()
     .toBuffer();
 
-function makeClip(path: string): void {
+function makeClip(path: string, sound: readonly string[] = []): void {
   const source = ['-f', 'lavfi', '-i', 'testsrc=size=320x180:rate=25:duration=1'];
-  execFileSync(FFMPEG_BIN, [...source, path], {
+  execFileSync(FFMPEG_BIN, [...source, ...sound, path], {
     stdio: 'ignore',
   });
 }
@@ -175,4 +186,14 @@ it('mutes videos and tells of each what became of it', async () => {
     400,
     refusal('files.invalidFpsFixItems'),
   ]);
+});
+
+it('knows a muted clip by its new picture at once: it may be moved next', async () => {
+  const path = at('clip.mp4');
+  makeClip(path, ['-f', 'lavfi', '-i', 'sine=duration=1']);
+  rememberTitle(path, 'Harbour');
+  const before = await markPicture(path);
+  await post('/api/files/mute-video', { paths: [path], replaceOriginal: true });
+  const muted = await markPicture(path);
+  expect([muted === before, knownPicture(path)]).toEqual([false, muted]);
 });

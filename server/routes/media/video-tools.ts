@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import Router from '@koa/router';
 import { INTEGER_TARGETS } from '../../../common/library/frame-rates';
@@ -13,7 +14,9 @@ import { markFolderKnown } from '../../services/library/watch/folder-watcher';
 import { fixVideoFps, previewFpsFix } from '../../services/media/video-tools/fps-fix';
 import { muteVideo } from '../../services/media/video-tools/mute-video';
 import type { LibrarySteps } from '../../services/media/video-tools/staged-video';
+import { noteFileState } from '../../services/metadata/dates/stored-date-tags';
 import { resolveStampShootDate, stampVideoDates } from '../../services/metadata/dates/video-dates';
+import { markPicture, noteWritten } from '../../services/metadata/embedded/picture-mark';
 import { createDepartureTest } from '../../services/storage/moved-files';
 import { refuseOutsiders } from '../guards/workspace-guard';
 
@@ -72,6 +75,7 @@ videoToolRoutes.post('/api/files/fps-fix/execute', async (ctx) => {
   for (const { path, target } of items) {
     if (hasLeft(path)) results.push({ path, ok: false, error: 'file_gone' });
     else results.push(await fixVideoFps(resolve(path), target, library, options));
+    if (options.replaceOriginal && results.at(-1)!.ok) await noteRewritten(resolve(path));
   }
   ctx.body = { results };
 });
@@ -84,12 +88,30 @@ async function mute(path: string, replaceOriginal: boolean): Promise<MuteResult>
       debugLog('files', `mute-video: SKIPPED ${file} (no audio)`);
       return { file, ok: true, skipped: true };
     }
+    if (replaceOriginal) await noteRewritten(path);
     debugLog('files', `mute-video: OK ${file}`);
     return { file, ok: true };
   } catch (error) {
     const text = errorText(error);
     debugError('files', `mute-video: FAILED ${file} — ${text}`);
     return { file, ok: false, error: text };
+  }
+}
+
+/**
+ * The watcher comes to it some seconds later. If the clip is moved before that, its record would stay for the next one of
+ * its name.
+ */
+async function noteRewritten(path: string): Promise<void> {
+  const file = await stat(path).catch(() => undefined);
+  const picture = file && (await markPicture(path, file));
+  if (!picture) return;
+  try {
+    noteFileState(path, file);
+    noteWritten(path, file, picture);
+  } catch (error) {
+    // The clip itself is whole.
+    debugError('files', `The new picture of ${path} is not noted: ${errorText(error)}`);
   }
 }
 

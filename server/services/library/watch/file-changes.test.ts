@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { closeDatabase } from '../../storage/database';
-import { forgetVanished, queueFileDelete } from './file-changes';
+import { drainFileChanges, forgetVanished, queueFileAdd, queueFileDelete } from './file-changes';
 
 vi.mock('node:fs/promises', { spy: true });
 
@@ -26,4 +26,11 @@ test('a share that never answers holds up only for a while what happens elsewher
   const elsewhere = forgetVanished();
   await vi.advanceTimersByTimeAsync(5 * 60_000);
   expect(await Promise.all([onShare, elsewhere])).toEqual([0, 1]);
+});
+
+test('a look ends quietly when the program closes meanwhile', async () => {
+  queueFileAdd(join(tmpdir(), 'no-card', '2.jpg'));
+  const look = drainFileChanges();
+  closeDatabase();
+  await expect(look).resolves.toBeUndefined();
 });

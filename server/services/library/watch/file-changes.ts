@@ -109,8 +109,12 @@ export async function drainFileChanges(): Promise<void> {
     );
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
-  notePictures(pictures);
-  forgetSeen(seen);
+  try {
+    notePictures(pictures);
+    forgetSeen(seen);
+  } catch (error) {
+    log(`could not note pictures: ${errorText(error)}`);
+  }
   // Only now it is known when photos were taken that have been exported anew.
   await giveBack();
   log(`file sync settled: +${arrived.length} / -${forgotten}`);

@@ -1,11 +1,18 @@
 import { cleanup, configure } from '@testing-library/react';
 import i18next from 'i18next';
-import { afterEach } from 'vitest';
+import { afterAll, afterEach, vi } from 'vitest';
+import { sleep } from '../common/within';
 
 // A busy machine is slow, not wrong.
 configure({ asyncUtilTimeout: 120_000 });
 
 afterEach(cleanup);
+
+// A toast that has gone looks after its list a fifth of a second later, and would find no page any more.
+afterAll(async () => {
+  vi.useRealTimers();
+  await sleep(250);
+});
 
 // Else the page shows the key of a text that stands in no file, and no test notices.
 i18next.options.parseMissingKeyHandler = (key, fallback) => {

@@ -198,14 +198,14 @@ describe('a batch', () => {
       ['completed a.jpg 1', 'completed c.jpg 2', 'completed d.jpg 3', 'error b.jpg 4'],
     ],
     [
-      'several that meet at the end',
+      'three neighbours that always fail',
       [down, down, down, down, undefined, ...Array(8).fill(down)],
-      ['completed c.jpg 1', 'error a.jpg 2', 'error b.jpg 3', 'error d.jpg 4'],
+      ['completed d.jpg 1', 'error a.jpg 2', 'error b.jpg 3', 'error c.jpg 4'],
     ],
     [
       'a server that is loading its model',
       [down, down, down, down],
-      ['completed c.jpg 1', 'completed d.jpg 2', 'completed a.jpg 3', 'completed b.jpg 4'],
+      ['completed d.jpg 1', 'completed a.jpg 2', 'completed b.jpg 3', 'completed c.jpg 4'],
     ],
   ])('is not held up by %s', async (_, faults, told) => {
     failChats(...faults);
@@ -230,7 +230,7 @@ describe('a batch', () => {
     const frames = await runBatch(files);
     expect(listTasks(({ id }) => id === card)).toMatchObject([{ status: 'error' }]);
     expect(story(frames).filter((line) => !line.startsWith('processing'))).toEqual([
-      ...['completed a.jpg 1', 'error c.jpg 2', 'error e.jpg 3', 'batch_aborted  3', 'batch_done  3'],
+      ...['completed a.jpg 1', 'error c.jpg 2', 'error f.jpg 3', 'batch_aborted  3', 'batch_done  3'],
     ]);
     expect(model.chats()).toHaveLength(7);
   });

@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { MAX_CONSECUTIVE_INFRA_FAILURES } from '../../../common/ai/failures';
 import { errorText } from '../../lib/error-text';
 import { debugError, debugLog } from '../../lib/logger/debug-log';
 import { pollUntil } from '../../lib/waits';
@@ -17,10 +18,8 @@ import { isThere, storageLoss } from './recovery/lost-storage';
 import { createPatience } from './recovery/patience';
 import { createTally, type OnProgress } from './tally';
 
-/** Then the photo goes to the end of the batch: another one shows whether it is at fault, or the server. */
-const FAILURES_A_TURN = 2;
-/** Then it is passed over. */
-const MAX_FAILURES = 2 * FAILURES_A_TURN;
+/** Then a photo is passed over. */
+const MAX_FAILURES = 4;
 /** A folder that goes to another drive takes its time. */
 const LONGEST_MOVE_MS = 600_000;
 
@@ -115,7 +114,8 @@ async function recognizeInTurn(
       if (outcome.action === 'abort') return 'abort';
       if (outcome.action !== 'retry') return 'next';
       turn.failures += 1;
-      return turn.failures === FAILURES_A_TURN ? 'later' : 'retry';
+      // Another photo shows whether this one is at fault, or the server.
+      return consecutiveInfraFailures > 1 ? 'later' : 'retry';
     }
   }
 
@@ -123,8 +123,10 @@ async function recognizeInTurn(
   let verdict: Awaited<ReturnType<typeof attempt>> = 'next';
   const turns: Turn[] = filePaths.map((filePath) => ({ filePath, failures: 0 }));
   for (const [at, turn] of turns.entries()) {
-    // Photos that fail by themselves meet at the end, and must not be taken for a dead server there.
-    if (turn.failures > 0) consecutiveInfraFailures = 0;
+    // Photos that fail by themselves meet at the end, and must not be taken for a dead server there. But where only one
+    // more failure was missing, this turn decides.
+    const isDecisive = consecutiveInfraFailures === MAX_CONSECUTIVE_INFRA_FAILURES - 1;
+    if (turn.failures > 0 && !isDecisive) consecutiveInfraFailures = 0;
     const patience = createPatience(signal, { isOnlyServer: true });
     do verdict = await attempt(turn, turns[at + 1]?.filePath, patience);
     while (verdict === 'retry');

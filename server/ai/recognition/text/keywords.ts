@@ -37,9 +37,12 @@ export function fillUpKeywords(own: readonly string[], found: readonly string[],
 
 const singular = (keyword: string) => keyword.toLowerCase().replace(/s$/, '');
 
+/** Agencies weigh the first keywords most: the singular takes the place of a plural that stands before it. */
 export function deduplicatePlurals(keywords: readonly string[]): string[] {
   const all = new Set(keywords);
-  return keywords.filter((word) => !(word.length > 3 && word.endsWith('s') && all.has(word.slice(0, -1))));
+  const kept = (word: string): string =>
+    word.length > 3 && word.endsWith('s') && all.has(word.slice(0, -1)) ? kept(word.slice(0, -1)) : word;
+  return [...new Set(keywords.map(kept))];
 }
 
 /** "no cars in the street" or "no text, logo or watermark". But a "No smoking sign" is there. */
@@ -71,12 +74,24 @@ export function clampKeywords(
 const PUNCTUATION =
   /(?:(?<!\b(?:\p{Lu}|St|Mt|Ft|Dr|Mrs?|No))\.|(?<!\s(?:[Aa]n?|[Ww]ith|[Bb]y|[Uu]nder) [\p{Ll}-]+),|[!?])(?![\p{L}\p{N}])/gu;
 
-/** Ends an overlong text at the first punctuation mark after its target. Without one it stays whole. */
+/** As "In the foreground". */
+const WORDS_OF_A_BEGINNING = 3;
+
+/**
+ * Ends an overlong text at the first punctuation mark after its target, without a sentence that has hardly begun there.
+ * Without a mark it stays whole.
+ */
 export function trimToWordTarget(text: string, targetWords: number): string {
   if (!(targetWords > 0) || countWords(text) <= targetWords) return text;
+  let sentences = '';
   for (const mark of text.matchAll(PUNCTUATION)) {
     const before = text.slice(0, mark.index).trim();
-    if (countWords(before) >= targetWords) return before;
+    if (countWords(before) >= targetWords) {
+      const begun = countWords(before) - countWords(sentences);
+      return sentences && mark[0] === ',' && begun <= WORDS_OF_A_BEGINNING ? sentences : before;
+    }
+    // Not after "approx." or "6 a.m."
+    if (/^[.!?]\s+\p{Lu}/u.test(text.slice(mark.index))) sentences = before;
   }
   return text;
 }

@@ -149,9 +149,9 @@ describe('keywords and lengths', () => {
       ]),
     ).toEqual(['golden', 'retriever', 'hour', "no man's land", 'radio', 'walkie-talkie']);
     expect(deduplicatePlurals(['boats', 'gas', 'ga', 'boat', 'waves'])).toEqual([
+      'boat',
       'gas',
       'ga',
-      'boat',
       'waves',
     ]);
     expect(clampKeywords(['sea'], "The sea's 100 boats, boats and old nets", 3, 9)).toEqual([
@@ -174,6 +174,7 @@ describe('keywords and lengths', () => {
     ['Hut at 2,500 m above St. Moritz, in fog', 3, 'Hut at 2,500 m above St. Moritz'],
     ['Sunset over Rio. Waves break', 2, 'Sunset over Rio'],
     ['Soup in a rustic, warm inn in Halesworth, Suffolk', 3, 'Soup in a rustic, warm inn in Halesworth'],
+    ['Low tide on the Deben. In the foreground, boats', 6, 'Low tide on the Deben'],
   ])('trims %j to %d words', (text, target, trimmed) => {
     expect(trimToWordTarget(text, target)).toBe(trimmed);
   });

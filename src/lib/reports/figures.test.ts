@@ -3,6 +3,7 @@ import type { EarningsPayload } from '../../../common/reports/earnings';
 import type { ReportDailyRow } from '../../../common/reports/report';
 import { agencyComparisons, isoWeekKey, reportSeries, summarizeReportPeriods } from './counts';
 import { earningsCards, last12MonthsEarnings, thisYearByAgency, yearEarnings } from './earnings-figures';
+import { formatMoney } from './formats';
 
 beforeEach(() => void vi.useFakeTimers({ now: new Date(2026, 11, 10, 0, 30) }));
 afterEach(() => void vi.useRealTimers());
@@ -124,4 +125,8 @@ test.each([
   if (december > 0) rows.push(['adobe', '2026-12', december]);
   const earnings = earningsOf(rows, { adobe: { availableEarnings, totalEarnings } });
   expect(thisYearByAgency(earnings, 'adobe').amount).toBe(101 + december);
+});
+
+test('a balance below zero has its minus before the dollar sign', () => {
+  expect([-0.1, 0, 1234.5].map(formatMoney)).toEqual(['-$0.10', '$0', '$1,234.50']);
 });

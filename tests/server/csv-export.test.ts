@@ -29,7 +29,7 @@ it('writes the CSV files of a selection beside it, in place of the last ones', a
   const adobe = join(folder, '_t__adobe.csv');
 
   const [status, all] = await exportCsvs({ folder, files: [photo, clip] });
-  expect([status, all]).toMatchObject([200, { written: { length: 12 } }]);
+  expect([status, all]).toMatchObject([200, { written: { length: 11 } }]);
   expect(await exportCsvs({ folder, files: [photo, at('c.jpg')], agencies: ['adobe'] })).toEqual([
     200,
     { written: [adobe], skipped: [{ path: at('c.jpg'), reason: 'outside folder' }], warnings: [] },

@@ -6,7 +6,11 @@ export { generateAdobeCsv } from './formats/adobe';
 export { generateDepositphotosCsv } from './formats/depositphotos';
 export { generateDreamstimeImageCsv, generateDreamstimeVideoCsv } from './formats/dreamstime';
 export { generatePond5Csv } from './formats/pond5';
-export { generateShutterstockCsv, type ShutterstockCsvRow } from './formats/shutterstock';
+export {
+  generateShutterstockCsv,
+  type ShutterstockCsvRow,
+  shutterstockDescription,
+} from './formats/shutterstock';
 export { generateStoryblocksCsv } from './formats/storyblocks';
 export { generateVecteezyCsv, isVecteezyEligibleFile } from './formats/vecteezy';
 export { generateYayImagesCsv } from './formats/yayimages';

@@ -46,15 +46,18 @@ test('a short history is read, closed months are caught up, and a blank dashboar
   adobe.bookSale(monthKeyAgo(0), 7.25, 100);
   adobe.state.paidOut = 1234.56;
   expect(await fetchLive()).toEqual({ adobe: { success: true } });
+  // Taken back after the first fetch of a later month.
+  adobe.bookSale(monthKeyAgo(13), -2.5, 0);
+  expect(await fetchLive()).toEqual({ adobe: { success: true } });
   const history = [
     [monthKeyAgo(0), 7.25],
-    [monthKeyAgo(13), 42.5],
+    [monthKeyAgo(13), 40],
     [monthKeyAgo(30), 1234.56],
   ];
   const live = {
     adobe: {
-      totalEarnings: 1284.31,
-      availableEarnings: 49.75,
+      totalEarnings: 1281.81,
+      availableEarnings: 47.25,
       totalDownloads: 1002,
       periodLabel: 'Lifetime',
     },

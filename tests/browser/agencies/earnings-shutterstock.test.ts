@@ -48,6 +48,18 @@ test('a read that is cut short stores no month, and the next one closes the gap'
   expect(stored('shutter')).toEqual(recent);
   expect(getLiveEarnings().shutter).toMatchObject({ availableEarnings: 3.5, totalDownloads: 4 });
 
+  shutterstock.bookSale(monthKeyAgo(1), -5.1, 0);
+  shutterstock.bookSale(monthKeyAgo(0), -3.6, 0);
+  recent[0]![1] = -0.1;
+  recent[1]![1] = 50;
+  const noSales = { reply: json({ earnings: 0, downloads: 0 }), times: 1 };
+  for (const fault of [undefined, noSales]) {
+    if (fault) shutterstock.faults['GET /api/next/v2/earnings/aggregate'] = fault;
+    expect(await fetchLive()).toEqual({ shutter: { success: true } });
+    expect(stored('shutter')).toEqual(recent);
+    expect(getLiveEarnings().shutter).toMatchObject({ availableEarnings: -0.1 });
+  }
+
   shutterstock.state.plays.sessionEndsAfter = 24;
   expect(await backfill('shutter')).toEqual({
     shutter: { success: false, error: 'Shutterstock login required' },

@@ -209,18 +209,18 @@ describe('with Auto Submit on', () => {
       getDb().prepare(`UPDATE image_metadata SET ${column} = ?`).run(value);
 
     it.each([
-      ['goes', () => {}, { description: 'Corrected meanwhile', keywords: [...KEYWORDS, 'mine'] }],
+      ['goes', () => {}, { description: 'Corrected and sent', keywords: [...KEYWORDS, 'mine'] }],
       [
         'yields to what its user has written there',
         () => Object.assign(cardOf('p1.jpg') ?? {}, { description: 'By hand' }),
         { description: 'By hand', keywords: [...KEYWORDS, 'mine'] },
       ],
     ])('a text that is corrected after the CSV has left %s', async (_, change, expected) => {
-      const files = await photos(1);
+      const files = await described(['p1.jpg'], { description: 'Fish & chips at the quiet sea' });
       once(
         () => cardOf('p1.jpg')?.description !== undefined && portal.ftp.seen('stored').length === 2,
         () => {
-          correct('description', 'Corrected meanwhile');
+          correct('description', 'Corrected & sent');
           cardOf('p1.jpg')?.keywords.push('mine');
           change();
         },
@@ -251,6 +251,17 @@ describe('with Auto Submit on', () => {
       const field = column === 'editorial' ? { isEditorial: true } : { description: value };
       expect(portal.assets('pending')).toMatchObject([field]);
       expect(portal.names('deleted')).toEqual(files);
+    });
+
+    it('gives the others their lost texts when the portal refuses those of one photo', async () => {
+      const files = [
+        ...(await photos(3)),
+        ...(await described(['odd.jpg'], { description: 'A boat of < 9 metres at the pier' })),
+      ];
+      portal.state.plays.csvLoses = Object.fromEntries(files.map((name) => [name, ['description']]));
+      await run(files);
+      expect(portal.names('pending').sort()).toEqual(['p1.jpg', 'p2.jpg', 'p3.jpg']);
+      expect(history()).toMatchObject([{ failed_files: ['odd.jpg'], reasons: ['metadata-excluded'] }]);
     });
 
     it('does not send a photo again that its user submits by hand while it is held back', async () => {

@@ -8,6 +8,8 @@ const CSV_HEADER = 'Filename,Description,Keywords,Categories,Editorial,Mature co
 const PHOTO = /\.(jpe?g|png|tiff?)$/i;
 const VIDEO = /\.(mp4|mov|avi|mkv)$/i;
 const MAX_KEYWORDS = 50;
+/** No description may have them. */
+export const BARRED_SIGNS = /[<>/&]/;
 /** A double landing is stamped clearly after the upload began, also when a test skips the pauses. */
 const SECOND_LANDING_MS = 5000;
 const REVIEWED: Place[] = ['approved', 'catalog', 'rejected', 'returned'];
@@ -121,7 +123,8 @@ export function lookAtCards(state: ShutterstockState, type: MediaType): Asset[] 
 export function isValid({ plays }: ShutterstockState, asset: Asset): boolean {
   const { description, keywords, categories, originalFilename } = asset;
   const isComplete = description.trim() !== '' && keywords.length > 0 && categories.length > 0;
-  return isComplete && keywords.length <= MAX_KEYWORDS && !plays.blocked?.includes(originalFilename);
+  const isAllowed = keywords.length <= MAX_KEYWORDS && !BARRED_SIGNS.test(description);
+  return isComplete && isAllowed && !plays.blocked?.includes(originalFilename);
 }
 
 export function review(state: ShutterstockState, asset: Asset, place: Place, reasons = ['focus']): Asset {

@@ -1,6 +1,6 @@
 /* All that changes a card. Each call takes everything or nothing. */
 import { json } from '../portal-replies';
-import { cardsOf, isValid, review, suggestKeywords } from './assets';
+import { BARRED_SIGNS, cardsOf, isValid, review, suggestKeywords } from './assets';
 import { CATEGORIES } from './categories';
 import { refuse, write } from './requests';
 import type { Routes } from './session';
@@ -37,6 +37,7 @@ function complaintAbout(state: ShutterstockState, card: Asset, update?: Update):
   const { description = '', keywords = [], categories = [], releases = [], is_adult = false } = update;
   if (typeof description !== 'string' || !isTexts(keywords) || typeof is_adult !== 'boolean')
     return 'A field has the wrong type';
+  if (BARRED_SIGNS.test(description)) return 'The description has a sign that is not allowed';
   if (!isTexts(categories) || !categories.every((id) => Object.hasOwn(CATEGORIES[card.type], id)))
     return 'categories must be ids';
   if (categories.length > MAX_CATEGORIES) return 'Too many categories';

@@ -36,9 +36,9 @@ export function historyReading({
   return { success, rows: data, error };
 }
 
-/** The first figure behind a dollar sign. A refund has a minus before it. */
+/** The first figure behind a dollar sign. Below zero it has a minus before or behind that. */
 export function parseDollarAmount(text: string | null | undefined): number | null {
-  return numberOf(text?.match(/-?\$\d[\d,]*(?:\.\d+)?/)?.[0].replace('$', ''));
+  return numberOf(text?.match(/(?:-?\$|\$-)\d[\d,]*(?:\.\d+)?/)?.[0].replace('$', ''));
 }
 
 export function parseWholeNumber(text: string | null | undefined): number | null {

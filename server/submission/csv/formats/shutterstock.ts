@@ -17,10 +17,15 @@ export function generateShutterstockCsv(rows: readonly ShutterstockCsvRow[]): st
   return buildCsvBody(SHUTTERSTOCK_HEADER, rows.map(cellsOf));
 }
 
+/** The portal refuses "&" and "/", with every photo that is submitted beside. A code such as "&#39;" is no "&". */
+export function shutterstockDescription(text: string): string {
+  return text.replace(/ ?&(?!#?\w+;) ?/g, ' and ').replaceAll('/', '-');
+}
+
 function cellsOf(row: ShutterstockCsvRow): string[] {
   return [
     row.filename,
-    row.description,
+    shutterstockDescription(row.description),
     keywordCell(row.keywords),
     row.categories.join(',').toLowerCase(),
     yesOrNo(row.editorial),

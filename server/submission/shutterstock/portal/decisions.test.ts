@@ -1,11 +1,12 @@
-import { expect, test } from 'vitest';
+import type { Page } from 'puppeteer-core';
+import { expect, test, vi } from 'vitest';
 import type { SavedCookie } from '../../browser/cookies';
 import { acceptedIdsOf, indexIngested } from './leftovers/accepted';
 import { classifyDuplicates, type DuplicateOptions } from './leftovers/rules';
-import { indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
+import { doubtfulLast, indexBucket, parseBucketPage, portalStateFor } from './leftovers/unsent-reasons';
 import { correctionOf } from './metadata/corrections';
 import { classifyTargets, findLostMarks } from './metadata/verdict';
-import { buildRepairUpdate, planWriteCalls, type RepairUpdate } from './metadata/write';
+import { buildRepairUpdate, bulkUpdateMetadata, planWriteCalls, type RepairUpdate } from './metadata/write';
 import { parseLimitMediaType, parseSubmittedCount } from './page/notifications';
 import { pickCookiesToRestore } from './session/cookies';
 
@@ -65,6 +66,8 @@ test.each<[string[], number | null, string[]]>([
 test.each([
   [{ categories: [12] }, false, 'the portal reported its categories in an unrecognised shape'],
   [{ categories: [{ name: 'Nature' }], description: ' ' }, true, 'missing on the portal: description'],
+  [{ description: 'Fish & chips' }, true, 'missing on the portal: description'],
+  [{ description: 'Ann&#39;s lake' }, false, ''],
   [{ releases: [7] }, true, 'missing on the portal: model release 9'],
   [{ releases: 'unreadable' }, false, ''],
   [{ categories: null }, false, 'no category on the portal and none in the uploaded CSV'],
@@ -142,6 +145,34 @@ test('a write that attaches a release goes alone, the others by fifty', () => {
     attachReleaseIds: n > 50 ? ['9'] : [],
   }));
   expect(planWriteCalls(updates as RepairUpdate[]).map((call) => call.length)).toEqual([1, 1, 50, 1]);
+});
+
+test.each([
+  [400, {}, 3],
+  [200, { success: false }, 3],
+  [403, { success: false }, 1],
+  [500, {}, 1],
+])('two updates that are answered with %s %j take %s request(s)', async (status, body, requests) => {
+  const evaluate = vi.fn(async () => ({ status, text: JSON.stringify(body) }));
+  const updates = ['1', '2'].map((id) => ({ id, attachReleaseIds: [] }) as unknown as RepairUpdate);
+  const refused = await bulkUpdateMetadata({ evaluate } as unknown as Page, updates, () => {});
+  expect([[...refused], evaluate.mock.calls.length]).toEqual([['1', '2'], requests]);
+});
+
+test('a photo that the portal may refuse is tried behind the others', () => {
+  const keywords = Array.from({ length: 60 }, (_, index) => `word ${index}`);
+  const row = { ...TOLD, description: 'A lake in the mist', keywords };
+  const rows = {
+    short: { ...row, description: 'Old harbour' },
+    whole: row,
+    signs: { ...row, description: 'A lake of < 3 miles' },
+    few: { ...row, keywords: ['lake'] },
+  };
+  const tried = doubtfulLast(
+    ['short.jpg', 'signs.jpg', 'whole.jpg', 'few.jpg'],
+    new Map(Object.entries(rows)),
+  );
+  expect(tried).toEqual(['whole.jpg', 'short.jpg', 'signs.jpg', 'few.jpg']);
 });
 
 test('the newest row of a name answers for it, and another payload is no empty bucket', () => {

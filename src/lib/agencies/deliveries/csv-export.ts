@@ -61,10 +61,11 @@ export function agencyCsvExportMessages(t: Translate, outcome: Outcome<AgencyCsv
   if (!outcome.ok) return [['error', t('operate:exportCsv.failed', { message: outcome.error.message })]];
   const { written, skipped: outside, warnings = [] } = outcome.body;
   const skipped = outside.length > 0 ? t('operate:exportCsv.skipped', { skipped: outside.length }) : '';
-  if (written.length === 0) return [['warning', t('operate:exportCsv.nothing', { skipped })]];
   const names = written.map(fileNameOf).join(', ');
   return [
-    ['success', t('operate:exportCsv.done', { count: written.length, names, skipped })],
+    written.length > 0
+      ? ['success', t('operate:exportCsv.done', { count: written.length, names, skipped })]
+      : ['warning', t('operate:exportCsv.nothing', { skipped })],
     ...warnings.map((text): Message => ['warning', text]),
   ];
 }

@@ -79,9 +79,10 @@ test.each([
   [['/p/a.csv', '/p/b.csv'], 1, 'Exported 2 CSVs — a.csv, b.csv (1 skipped)'],
   [[], 2, 'Nothing exported (2 skipped) — the selected agencies do not match the selected files.'],
 ])('tells of the export of %j', (written, outside, text) => {
-  const body = { written, skipped: Array(outside).fill({}), warnings: [] };
+  const body = { written, skipped: Array(outside).fill({}), warnings: ['No title.'] };
   expect(agencyCsvExportMessages(initI18n().t as Translate, { ok: true, body })).toEqual([
     [written.length > 0 ? 'success' : 'warning', text],
+    ['warning', 'No title.'],
   ]);
 });
 

@@ -29,7 +29,7 @@ const MONTH_NAME_TO_NUM = new Map(
     .map((name, at) => [name, twoDigits(at + 1)]),
 );
 
-/** `since` is the newest stored month, which was still running when it was read: it may lie in an earlier year. */
+/** `since` is the first month that may have changed: it may lie in an earlier year. */
 export function buildInsightsUrl(mode: FetchMode, since?: string): string {
   const year = currentYearKey();
   const january = `${year}-01`;

@@ -17,7 +17,9 @@ export const earnings: EarningsSource = {
   live: (stored) =>
     adobeLoginAndNavigate('earnings-live', PORTAL_URLS.portfolio, DASHBOARD_READY, async (page) => {
       const lifetime = await scrapeAdobeLiveEarnings(page);
-      const months = await scrapeAdobeEarningsInsights(page, 'normal', stored[0]?.period);
+      // The newest stored month was still running, and in it earnings of the one before may have been taken back.
+      const since = (stored[1] ?? stored[0])?.period;
+      const months = await scrapeAdobeEarningsInsights(page, 'normal', since);
       return {
         success: lifetime.success,
         error: lifetime.error ?? months.error,

@@ -1,8 +1,9 @@
 /* From the data behind the Not submitted page to the reason why a file did not go. */
 import type { FailureReason, PortalRule } from '../../../../../common/jobs/failure-reasons';
 import { isRecord, textOf } from '../../../../../common/json';
+import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { sameNameKey } from '../../../core/same-name/same-name-guard';
-import { type CsvRow, MAX_KEYWORDS } from '../media';
+import { type CsvRow, type CsvRowMap, MAX_KEYWORDS } from '../media';
 
 const ILLEGAL_DESCRIPTION_CHARS = /[<>/&]/;
 const MIN_DESCRIPTION_WORDS = 5;
@@ -64,6 +65,16 @@ export function classifyUnsent(
 ): FailureReason {
   const rules = state === 'blocked' && uploaded ? evaluateRules(uploaded) : [];
   return { kind: state ?? 'unavailable', ...(rules.length > 0 && { rules }) };
+}
+
+/** One file that the portal refuses spoils every selection that holds it, so those that break a rule go last. */
+export function doubtfulLast(names: readonly string[], rows: CsvRowMap): string[] {
+  const isDoubtful = (name: string) => {
+    const row = rows.get(shutterstockNameKey(name));
+    const sent = row && { ...row, keywords: row.keywords.slice(0, MAX_KEYWORDS) };
+    return !!sent && evaluateRules(sent).length > 0;
+  };
+  return [...names.filter((name) => !isDoubtful(name)), ...names.filter(isDoubtful)];
 }
 
 function evaluateRules({ description, keywords, categories }: UploadedMetadata): PortalRule[] {

@@ -1,6 +1,7 @@
 /* Whether the portal holds, for each file, what a submit needs. It does not always apply what the CSV carried. */
 import { isRecord } from '../../../../../common/json';
 import { shutterstockNameKey } from '../../../core/files/collision-guard';
+import { shutterstockDescription } from '../../../csv/csv-generator';
 import {
   type CsvRow,
   type CsvRowMap,
@@ -87,8 +88,10 @@ export function readCategoryNames(raw: unknown): string[] | null {
   return names.every((name) => typeof name === 'string') ? names : null;
 }
 
+/** None where the portal would refuse it: a photo brings the text of its file along. */
 export function descriptionOf({ description }: PortalMediaRecord): string {
-  return typeof description === 'string' ? description.trim() : '';
+  const text = typeof description === 'string' ? description.trim() : '';
+  return text === shutterstockDescription(text) ? text : '';
 }
 
 export function keywordsOf({ keywords }: PortalMediaRecord): readonly unknown[] {

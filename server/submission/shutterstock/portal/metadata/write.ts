@@ -10,6 +10,8 @@ import { descriptionOf, keywordsOf } from './verdict';
 
 const BULK_UPDATE_ENDPOINT = '/api/next/media/bulk/update';
 const BULK_UPDATE_CHUNK = 50;
+/** These may be meant for one photo of a call. Any other refusal is for all of them. */
+const REFUSED_FOR_CONTENT = [400, 404, 422];
 const LOGGED_BODY_LENGTH = 300;
 
 export interface RepairUpdate {
@@ -52,14 +54,18 @@ export function planWriteCalls(updates: readonly RepairUpdate[]): RepairUpdate[]
   return [...attaching.map((update) => [update]), ...chunkArray(others, BULK_UPDATE_CHUNK)];
 }
 
-/** Gives the ids whose call was refused. Rejects when a call cannot be made. */
+/**
+ * Gives the ids that were refused. One photo can have its whole call refused, so that is made again by halves. Rejects
+ * when a call cannot be made.
+ */
 export async function bulkUpdateMetadata(
   page: Page,
   updates: readonly RepairUpdate[],
   log: (line: string) => void,
 ): Promise<Set<string>> {
   const refused = new Set<string>();
-  for (const call of planWriteCalls(updates)) {
+  const calls = planWriteCalls(updates);
+  for (let call = calls.shift(); call; call = calls.shift()) {
     const ids = call.map(({ id }) => id);
     const answer = await sendToPortal(page, 'POST', BULK_UPDATE_ENDPOINT, {
       ids,
@@ -68,7 +74,9 @@ export async function bulkUpdateMetadata(
     if (isOk(answer) && parseRecord(answer.text)?.success !== false) continue;
     const body = answer.text.slice(0, LOGGED_BODY_LENGTH);
     log(`bulk metadata update refused (${call.length} asset(s)): HTTP ${answer.status} ${body}`);
-    for (const id of ids) refused.add(id);
+    const isForContent = isOk(answer) || REFUSED_FOR_CONTENT.includes(answer.status);
+    if (isForContent && call.length > 1) calls.unshift(...chunkArray(call, Math.ceil(call.length / 2)));
+    else for (const id of ids) refused.add(id);
   }
   return refused;
 }

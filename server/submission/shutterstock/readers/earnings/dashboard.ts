@@ -67,7 +67,7 @@ export function parseShutterDashboard({ earnings, downloads, unpaid }: Dashboard
 }
 
 function parseShutterUnpaidFromDashboard(text: string | null | undefined): number | null {
-  return parseDollarAmount(text?.match(/unpaid\s+earnings\s*:\s*(\$[\d,.]+)/i)?.[1]);
+  return parseDollarAmount(text?.match(/unpaid\s+earnings\s*:\s*(-?\$-?[\d,.]+)/i)?.[1]);
 }
 
 /** What the page shows in the end, also when a figure is missing: it asks for them late, and counts them up from zero. */

@@ -74,6 +74,8 @@ test('the dashboard gives all three figures or none', () => {
     totalDownloads: 4200,
     unpaidEarnings: 1234.56,
   });
+  const owed = parseShutterDashboard({ ...texts, unpaid: 'Unpaid earnings: $-0.10' });
+  expect(owed?.unpaidEarnings).toBe(-0.1);
   expect(parseShutterDashboard({ ...texts, downloads: undefined })).toBeNull();
   expect(parseShutterDashboard({ ...texts, unpaid: 'Earnings: $5' })).toBeNull();
 });

@@ -37,15 +37,19 @@ export const earnings: EarningsSource = {
     ),
 };
 
-/** The newest stored month was still running when it was read, so it is read again with all that have closed since. */
+/**
+ * From the second newest stored month on: until Shutterstock pays for a month, in the middle of the next one, it may take
+ * earnings back. The newest was still running when it was read. An older one that comes out empty stays as it is stored.
+ */
 async function readRecentMonths(
   page: Page,
   stored: readonly EarningsHistoryRow[],
   lifetime: number | null | undefined,
 ): Promise<Pick<EarningsReading, 'rows' | 'error'>> {
   const period = runningMonth();
-  const first = stored[0]?.period ?? period;
-  const months = await scrapeShutterEarningsHistory(page, { first, keepEmpty: [first, period] });
+  const newest = stored[0]?.period ?? period;
+  const first = stored[1]?.period ?? newest;
+  const months = await scrapeShutterEarningsHistory(page, { first, keepEmpty: [newest, period] });
   // Without the running month too: its row would be the newest, and the gap behind it would never be read.
   if (!months.success) return { error: `shutter closed months: ${months.error}` };
 

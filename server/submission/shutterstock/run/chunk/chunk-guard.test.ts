@@ -151,7 +151,7 @@ async function prepareChunks(names: string[], list: () => AwaitingRead, openKeys
     gate: { readAwaiting: async () => list(), readNotSubmittedNames: async () => ({}) },
   };
   for (const name of names) {
-    const rows = [{ filename: name, absPath: `/p/${name}` }];
+    const rows = [{ filename: name, absPath: `/p/${name}`, description: '' }];
     const chunk = { mediaType: 'photo', labelPrefix: '', rows };
     await prepareShutterstockChunk(run as never, chunk as never, { openKeys, reasons: new Map() });
   }

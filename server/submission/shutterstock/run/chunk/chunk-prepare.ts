@@ -5,6 +5,7 @@ import { shutterstockNameKey } from '../../../core/files/collision-guard';
 import { emitBrowser } from '../../../core/run-voice';
 import { acceptedIds, rememberedUntil } from '../../../core/same-name/portal-session-memory';
 import { recordSameNameRefusals } from '../../../core/same-name/same-name-guard-record';
+import { shutterstockDescription } from '../../../csv/csv-generator';
 import type { CsvRowMap } from '../../portal/media';
 import type { EarlierFiles } from '../records/earlier-files';
 import { type Chunk, namesOf, type Run } from '../run-state';
@@ -75,7 +76,9 @@ export function csvRowsOf(rows: Chunk['rows']): CsvRowMap {
     rows.map((row) => {
       // Clips are no illustrations.
       const illustration = row.illustration && !isVideoFile(row.filename);
-      return [shutterstockNameKey(row.filename), { ...row, illustration, releaseIds: row.shutterReleaseIds }];
+      const description = shutterstockDescription(row.description);
+      const told = { ...row, description, illustration, releaseIds: row.shutterReleaseIds };
+      return [shutterstockNameKey(row.filename), told];
     }),
   );
 }

@@ -4,6 +4,7 @@ import type { BatchSubmitResult } from '../../portal/batch-result';
 import { finishBatch } from '../../portal/leftovers/finish';
 import type { Prepared } from '../../portal/leftovers/prepare';
 import { without } from '../../portal/leftovers/rules';
+import { doubtfulLast } from '../../portal/leftovers/unsent-reasons';
 import { log } from '../../portal/log';
 import { mediaTypeOf } from '../../portal/media';
 import { makePageRead, resolveSubmitOutcome, type SubmitOutcome } from '../../portal/submit/outcome-fetch';
@@ -65,10 +66,11 @@ export async function submitReady(batch: ReadyBatch, result: BatchSubmitResult):
 
 /** A failure ends the search, not the batch: the portal keeps what it took before. */
 async function searchQuota(batch: ReadyBatch): Promise<Search> {
-  const { files, ready, signal } = batch;
+  const { files, ready, csvRowMap, signal } = batch;
   const found = noFindings();
   try {
-    const fill = await fillRemainingQuota(ready, (names) => attemptSubmit(batch, found, names), {
+    const names = doubtfulLast(ready, csvRowMap);
+    const fill = await fillRemainingQuota(names, (some) => attemptSubmit(batch, found, some), {
       signal,
       log,
     });

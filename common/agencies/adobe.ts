@@ -6,6 +6,9 @@ export const ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR = 'CONTENT_TYPE_UNVERIFIED';
 export const ADOBE_LIMIT_MESSAGE =
   'Adobe would not take this batch: either too much of your content is already awaiting moderation, or you have reached your periodic submission limit. Adobe reports both the same way and does not say which one applies.';
 
+export const ADOBE_CONTENT_TYPE_MESSAGE =
+  'Adobe did not take over the content type of some files, so these were not submitted. It lets only contributors with 100 downloads or more send editorial photos.';
+
 export const ADOBE_PAYMENT_MESSAGE =
   'Adobe would not take this batch because the account has no payment provider set up. Configure the payment provider in your Adobe Stock contributor account, then run again.';
 

@@ -1,7 +1,11 @@
 import { appendFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { Page } from 'puppeteer-core';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ADOBE_LIMIT_MESSAGE, ADOBE_PAYMENT_MESSAGE } from '../../../common/agencies/adobe';
+import {
+  ADOBE_CONTENT_TYPE_MESSAGE,
+  ADOBE_LIMIT_MESSAGE,
+  ADOBE_PAYMENT_MESSAGE,
+} from '../../../common/agencies/adobe';
 import type { PipelineEvent } from '../../../common/jobs/pipeline';
 import { reportPortalRefusal } from '../../../server/services/job-coordinator/refusals/portal-refusal-latch';
 import { commitBatch } from '../../../server/services/status-controller';
@@ -413,7 +417,7 @@ describe('a run', () => {
         submitted: 1,
         limited: 1,
         failed: 0,
-        advice: ADOBE_LIMIT_MESSAGE,
+        advice: `${ADOBE_LIMIT_MESSAGE} A smaller selection may still go: new accounts may have only some 50 files in review.`,
       });
       expect(history()).toMatchObject([
         { limit_hit: null },
@@ -442,13 +446,26 @@ describe('a run', () => {
       expect(history()).toMatchObject([{ error: null }, held('b.jpg'), held('c.jpg')]);
       expect(reportPortalRefusal).toHaveBeenCalledWith('adobe', expect.objectContaining({ kind: 'refusal' }));
     });
+  });
 
-    test('a content type that does not take', async () => {
-      adobe.state.plays.flagsDoNotStick = 'all';
-      expect((await run()).summary).toMatchObject({ submitted: 1, failed: 1 });
-      expect(history()).toMatchObject([{ error: null }, { error: 'CONTENT_TYPE_UNVERIFIED' }]);
-      expect(reportPortalRefusal).not.toHaveBeenCalled();
+  test('a content type that does not take ends the batches of that type only', async () => {
+    makeFolder('more');
+    const files = [
+      ...(await Promise.all(['a.jpg', 'b.jpg', 'more/a.jpg'].map((name) => described(name)))),
+      await described('news.jpg', { editorial: true }),
+      await described('dream.jpg', { aiGenerated: true }),
+    ];
+    adobe.state.plays.flagsDoNotStick = ['b.jpg', 'news.jpg'];
+    // The type that counts is the one that the file has by then, not that of its batch.
+    const { summary } = await run({ files }, (line) => {
+      if (!line.includes('Waiting for Adobe to list')) return;
+      getDb().prepare('UPDATE image_metadata SET editorial = 1 WHERE file_path = ?').run(at('b.jpg'));
     });
+    expect(summary).toMatchObject({ submitted: 3, failed: 1, advice: ADOBE_CONTENT_TYPE_MESSAGE });
+    expect(sorted('review')).toEqual(['a.jpg', 'a.jpg', 'dream.jpg']);
+    expect(sorted('deleted')).toEqual(['b.jpg']);
+    expect(history()).toMatchObject([{ error: 'CONTENT_TYPE_UNVERIFIED' }, { error: null }, { error: null }]);
+    expect(reportPortalRefusal).not.toHaveBeenCalled();
   });
 
   test('sends a namesake from another folder once the accepted copy has left the list', async () => {

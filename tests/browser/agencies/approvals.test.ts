@@ -372,14 +372,23 @@ describe('Getty', () => {
     await expect.poll(() => getty.requests(LISTING).length - before).toBe(11);
   });
 
-  test('a check passes over a batch that is gone, and keeps what it read before one that fails', async () => {
+  test('a check passes over a batch that is gone, and over one that fails, of which it tells at its end', async () => {
     const ids = sendApproved(12);
-    Object.assign(getty.state.plays.batchStatus, { [ids[10] as number]: 404, [ids[4] as number]: 500 });
-
+    const { batchStatus } = getty.state.plays;
+    const approved = async () =>
+      Object.values(await verdicts('getty')).filter((verdict) => verdict === 'approved').length;
+    // Read from the newest on, five at a time.
+    const [gone, failing, second] = [ids[10], ids[9], ids[5]] as number[];
+    Object.assign(batchStatus, { [gone!]: 404, [failing!]: 500, [second!]: 502 });
     expect((await check('getty')).slice(1)).toMatchObject([{ page: 5, totalPages: 12 }, failed('HTTP 500')]);
-    expect(Object.values(await verdicts('getty')).filter((verdict) => verdict === 'approved')).toHaveLength(
-      8,
-    );
+    expect(await approved()).toBe(7);
+
+    delete batchStatus[second!];
+    // Two pages of the list, and two requests for each batch of the first group.
+    getty.state.plays.sessionEndsAfter = 12;
+    const pages = (await check('getty')).slice(1);
+    expect(pages).toMatchObject([...[5, 5, 10, 12].map((page) => ({ page })), failed('HTTP 500')]);
+    expect(await approved()).toBe(10);
   });
 
   test('a client that leaves ends Update status, and what was read stays', async () => {

@@ -50,6 +50,25 @@ describe('a run that is hindered', () => {
     expect(getHistoryByAgency('getty')[0]?.error).toMatch(/Create Batch button/);
   });
 
+  it('sends the rest though Getty does not let the account send editorial photos', async () => {
+    portal.state.plays.offers = ['istock_creative_video'];
+    // Two batches, as one cannot hold both names.
+    const news = await described(['news.jpg', 'more/news.jpg'], { editorial: true });
+    const files = [...news, ...(await described(['clip.mp4']))];
+    const { errors, lines, summary } = await run(files.map((name) => at(name)));
+
+    expect([errors, summary]).toMatchObject([[], { uploaded: 1, submitted: 1, failed: 2 }]);
+    expect([portal.names('review'), portal.state.batches.length]).toEqual([['clip.mp4'], 1]);
+    expect(history()).toEqual([
+      ['editorial', 0, ['news.jpg', 'news.jpg']],
+      ['video', 1, null],
+    ]);
+    const reasons = getHistoryByAgency('getty').map(({ failure_reasons }) => failure_reasons);
+    expect(reasons).toContainEqual(expect.stringContaining('Getty offers this account no batch of the type'));
+    // The list was opened twice, for both batches together.
+    expect(lines.filter((line) => line.endsWith('istock_editorial_still'))).toHaveLength(2);
+  });
+
   it('fills in the dialog once more when its page is replaced', async () => {
     const hasChosenType = () =>
       portal.journal.some((entry) => entry.kind === 'click' && entry.target === 'istock_creative_still');

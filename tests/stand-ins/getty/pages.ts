@@ -78,7 +78,7 @@ export const pageRoutes: Routes = {
   'GET /contribute/batches': signedIn((visit, state) =>
     application('batches', loadLanguage(visit, state), {
       plays: state.plays,
-      types: Object.keys(SUBMISSION_TYPES),
+      types: state.plays.offers ?? Object.keys(SUBMISSION_TYPES),
       batches: state.batches.filter(({ isDeleted }) => !isDeleted),
     }),
   ),

@@ -94,6 +94,8 @@ interface Plays {
   /** The cards of a batch carry another hook. */
   otherCards?: boolean;
   createButton?: 'no-hook' | 'missing';
+  /** The account may open batches of these types only. */
+  offers?: SubmissionType[];
   /** The language cookie changes nothing. */
   keepsLanguage?: boolean;
   submitDisabled?: boolean;

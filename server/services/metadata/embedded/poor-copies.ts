@@ -16,7 +16,8 @@ export function fullerKeywords(keywords: string[], xmp: string[]): string[] {
 /** The lowest limit is 64 bytes, less a letter that did not fit whole. A shorter beginning is a text of its own. */
 const SHORTEST_CUT = 61;
 
-export function isPoorCopy(copy: string, whole: string): boolean {
+export function isPoorCopy(text: string, full: string): boolean {
+  const [copy, whole] = [inOneLine(text), inOneLine(full)];
   const isCutOf = (part: string, all: string) =>
     Buffer.byteLength(copy) >= SHORTEST_CUT && all.startsWith(part);
   // ExifTool puts dots for the bytes of a letter that it has cut.
@@ -38,4 +39,12 @@ export function isPoorCopy(copy: string, whole: string): boolean {
 /** Some write a question mark for each letter, others for each byte. */
 function outlineOf(text: string): string {
   return text.replace(/[?\P{ASCII}]+/gu, '?');
+}
+
+/**
+ * IPTC has other line breaks than EXIF and XMP. Other white space stays: in a text that was read byte by byte, it may be
+ * half of a letter.
+ */
+export function inOneLine(text: string): string {
+  return text.replace(/[\r\n\t ]+/g, ' ').trim();
 }

@@ -18,7 +18,7 @@ import {
 } from '../../core/same-name/portal-session-memory';
 import type { BatchSubmitResult, MatchResult } from '../portal/batch-result';
 import { ADOBE_NEVER_LISTED_MESSAGE } from './by-request/api-batch';
-import { type AdobeRun, type Chunk, log } from './context';
+import { type AdobeRun, advise, type Chunk, log } from './context';
 import { noteSends, type OpenSend, readBack, withdrawSends } from './open-sends';
 import { paymentHeldFields } from './refusals';
 
@@ -145,7 +145,7 @@ export function openLedger(
       sent.has(name) && !reasons.has(name) && !result.settledNames?.includes(name);
     const unconfirmed =
       !isStopped && [...unaccounted, ...unknownNames].some(isOpen) ? NOT_CONFIRMED : undefined;
-    summary.advice ??= unconfirmed;
+    if (unconfirmed) advise(run, unconfirmed);
     for (const name of submitted) failed.delete(name);
     // A slow one can miss the end of its upload and still be there for the submit.
     const names = [...undelivered.keys()];

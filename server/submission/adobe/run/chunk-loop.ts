@@ -1,5 +1,6 @@
 /* Each chunk in turn, on the one open page: same-name check, delivery, the wait for the portal, submit, records. */
 import {
+  ADOBE_CONTENT_TYPE_MESSAGE,
   ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
   ADOBE_LIMIT_MESSAGE,
   ADOBE_PAYMENT_MESSAGE,
@@ -22,7 +23,7 @@ import {
 } from '../portal/requests/readiness';
 import { returnToUploads } from '../portal/session/portal-browser';
 import { type ChunkLedger, openLedger } from './chunk-ledger';
-import { type AdobeRun, type Chunk, log, logError, type PlannedChunk } from './context';
+import { type AdobeRun, advise, type Chunk, log, logError, type PlannedChunk } from './context';
 import { type Delivery, deliver } from './delivery';
 import { planChunks, withLatestMetadata } from './plan';
 import { adobeRefusalReport, recordUnreachedChunks } from './refusals';
@@ -31,11 +32,13 @@ import { adobeSubmitBatch } from './submit-batch';
 import { noteUnseenDeliveries } from './unseen-deliveries';
 
 const NOTHING_ARRIVED = 'No file of this batch reached Adobe Stock';
+const LIMIT_ADVICE = `${ADOBE_LIMIT_MESSAGE} A smaller selection may still go: new accounts may have only some 50 files in review.`;
 
 /** A chunk whose delivery has begun always gets its records, also after a stop. */
 export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): Promise<'ended' | 'stopped'> {
   for (const [place, planned] of plan.entries()) {
     if (run.signal.aborted) return 'stopped';
+    if (run.untakenTypes.has(planned.contentType)) continue;
     if (place > 0) {
       await returnToUploads(run.session, run.onStep);
       // The next check forgets names that are overdue, and the user may have submitted these himself.
@@ -49,7 +52,7 @@ export async function runChunks(run: AdobeRun, plan: readonly PlannedChunk[]): P
     const refusal = adobeRefusalReport(result.error);
     if (refusal) {
       reportPortalRefusal('adobe', refusal);
-      run.summary.advice ??= refusal.kind === 'limit' ? ADOBE_LIMIT_MESSAGE : ADOBE_PAYMENT_MESSAGE;
+      advise(run, refusal.kind === 'limit' ? LIMIT_ADVICE : ADOBE_PAYMENT_MESSAGE);
     }
     const goesOn = tellOutcome(run, label, result);
     if (result.error === ADOBE_PAYMENT_MESSAGE)
@@ -113,9 +116,13 @@ async function deliverAndSubmit(
     const doing = run.dryRun ? 'Filling in the texts on the portal…' : 'Submitting via portal…';
     emitStage(run.emit, 'browser-submit', `${label}: ${doing}`);
     const own = readiness && readinessOf(batch.filenames, readiness);
-    results.push(
-      await adobeSubmitBatch(run, { chunk: { ...delivered, ...part }, batch, readiness: own, ledger }),
-    );
+    const submit = { chunk: { ...delivered, ...part }, batch, readiness: own, ledger };
+    const result = await adobeSubmitBatch(run, submit);
+    if (result.error === ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR) {
+      run.untakenTypes.add(part.contentType);
+      advise(run, ADOBE_CONTENT_TYPE_MESSAGE);
+    }
+    results.push(result);
   }
   if (results.length === 0) {
     emitBrowser(run.emit, `${label}: every file was refused before the CSV — nothing to submit`);
@@ -181,11 +188,11 @@ function tellOutcome({ emit, dryRun }: AdobeRun, label: string, result: BatchSub
       say('Adobe refused: no payment method set up — stopping');
       return false;
     case ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR:
-      logError(`${label}: Content-type control could not be set — portal may have changed; stopping run`);
+      logError(`${label}: Content-type control could not be set — no further batch of this type`);
       say(
-        'Adobe content-type control could not be set — portal may have changed; run stopped, nothing mis-submitted',
+        'Adobe content-type control could not be set — no further batch of this type is sent, nothing mis-submitted',
       );
-      return false;
+      return true;
   }
   if (result.error && !result.success) {
     logError(`${label}: submit error: ${result.error}`);

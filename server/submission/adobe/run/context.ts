@@ -25,6 +25,8 @@ export interface AdobeRun extends RecordingRun {
   submittedBefore: Set<string>;
   /** What waited at the portal when its list was last read to the end. */
   lastWholeList: readonly AdobeListEntry[];
+  /** Those that the portal did not take over. Further files of these types would be uploaded in vain. */
+  untakenTypes: Set<AdobeContentType>;
   summary: PipelineSummary;
   signal: AbortSignal;
   grace: StopGrace;
@@ -42,6 +44,12 @@ export interface Chunk extends PlannedChunk {
   /** What each of its lines starts with. */
   label: string;
   startedAt: string;
+}
+
+/** An earlier chunk may have left its own. */
+export function advise({ summary }: AdobeRun, sentence: string): void {
+  const { advice } = summary;
+  if (!advice?.includes(sentence)) summary.advice = advice ? `${advice} ${sentence}` : sentence;
 }
 
 export const log = (line: string) => debugLog(LOG_TAGS.adobe, line);

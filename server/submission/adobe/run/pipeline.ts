@@ -87,6 +87,7 @@ async function submitFiles(options: PipelineOptions, emit: Emit, signal: AbortSi
     contentTypeOverride: options.contentTypeOverride,
     submittedBefore,
     lastWholeList: [],
+    untakenTypes: new Set(),
     summary,
     signal,
     grace,

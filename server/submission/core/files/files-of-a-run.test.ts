@@ -12,9 +12,10 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { rename, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { PipelineEvent } from '../../../../common/jobs/pipeline';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { draftIn } from '../../../lib/drafts';
@@ -41,6 +42,8 @@ import { takeFiles } from './each-once';
 import { sanitizeAndRenameFile } from './filename-sanitizer';
 import { leaveOutSubmitted, readRunFile, withDeliveryName } from './run-files';
 import { uploadLimitMs } from './upload-limit';
+
+vi.mock('node:fs/promises', { spy: true });
 
 let folder: string;
 
@@ -150,6 +153,17 @@ it('renames a file once for three runs, and those that come later find it', asyn
 
   put('My Photo.jpg');
   expect(await sanitizeAndRenameFile(path, 'adobe')).toBe(join(folder, 'My_Photo_1.jpg'));
+});
+
+it('goes on with the name that a file has when it cannot be renamed', async () => {
+  setSetting('autoSanitizeFilenames', '1');
+  const named = async (path: string) => (await withDeliveryName('adobe', pipelineFileAt(path))).absPath;
+  const [open, gone] = [put('a b.jpg'), join(folder, 'c d.jpg')];
+  const busy = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' });
+  const takers = [rename, unlink].map((taker) => vi.mocked(taker).mockRejectedValue(busy));
+  expect([await named(open), readdirSync(folder)]).toEqual([open, ['a b.jpg']]);
+  for (const taker of takers) taker.mockRestore();
+  expect([await named(open), await named(gone)]).toEqual([join(folder, 'a_b.jpg'), gone]);
 });
 
 it('gives no file a safe name by which a run still means another', () =>

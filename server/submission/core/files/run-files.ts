@@ -7,6 +7,8 @@ import {
 import { SUBMITTED_RANK } from '../../../../common/agencies/statuses';
 import { withoutCameraDescription } from '../../../../common/library/own-texts';
 import type { ContentFlags, ImageMetadata } from '../../../../common/library/records';
+import { errorText } from '../../../lib/error-text';
+import { debugError } from '../../../lib/logger/debug-log';
 import { followAtOnce } from '../../../services/library/watch/file-changes';
 import { readMetadata } from '../../../services/metadata/embedded/embedded-import';
 import { resolveImageFlags } from '../../../services/metadata/folder-flags';
@@ -15,6 +17,7 @@ import { statusRank, storeReadOf } from '../../../services/status-controller';
 import { placeNow } from '../../../services/storage/moved-files';
 import { getSetting } from '../../../services/storage/settings';
 import { type PipelineFile, pipelineFileAt } from '../pipeline-shared';
+import { LOG_TAGS } from '../run-log';
 import { type Emit, emitFile } from '../run-voice';
 import { currentPathOf, sanitizeAndRenameFile } from './filename-sanitizer';
 
@@ -43,10 +46,22 @@ export async function leaveOutSubmitted(
   });
 }
 
-/** The file under the name that it goes out with: a safe one, if the user wants that. Fails when the rename does. */
-export async function withDeliveryName(agency: AgencyId, { absPath }: PipelineFile): Promise<PipelineFile> {
-  const rename = getSetting('autoSanitizeFilenames') === '1';
-  return pipelineFileAt(await (rename ? sanitizeAndRenameFile(absPath, agency) : currentPathOf(absPath)));
+/**
+ * The file under the name that it goes out with: a safe one, if the user wants that. One that cannot be renamed, as while
+ * another program has it open, keeps its own and holds up no other.
+ */
+export async function withDeliveryName(
+  agency: TrackedAgency,
+  { absPath }: PipelineFile,
+): Promise<PipelineFile> {
+  if (getSetting('autoSanitizeFilenames') === '1') {
+    try {
+      return pipelineFileAt(await sanitizeAndRenameFile(absPath, agency));
+    } catch (error) {
+      debugError(LOG_TAGS[agency], `${absPath} goes out under its own name: ${errorText(error)}`);
+    }
+  }
+  return pipelineFileAt(await currentPathOf(absPath));
 }
 
 export interface RunFile extends PipelineFile {

@@ -7,7 +7,7 @@ import { recoverPendingRestore } from '../language';
 import type { BatchRecord } from '../portal/api/batch-list';
 import type { EspAccess } from '../portal/api/esp-request';
 import { throughSavedCookies } from '../portal/preferences';
-import { gettyCookie, log, readRenewing } from './api-client';
+import { GettySessionExpiredError, gettyCookie, log, readRenewing } from './api-client';
 import { countIn, fetchGettyBatches } from './batch-listing';
 import { takeBatchPages } from './batch-page-cache';
 import { fetchBatchResults, isBatchGone, storeVerdicts } from './batch-results';
@@ -43,20 +43,29 @@ async function runGettyApprovalCheck(
   await readBatches([...new Set(filled.map(({ id }) => String(id)))], access, run);
 }
 
-/** Whatever was read is stored before a failure or a stop ends the walk. */
+/**
+ * Whatever was read is stored before a stop or a second failure ends the walk. A single batch that Getty cannot show
+ * must not hide the older ones: its failure is told once these are read.
+ */
 async function readBatches(
   batchIds: string[],
   access: EspAccess,
   { signal, onPage }: CheckRun,
 ): Promise<void> {
+  const failures: unknown[] = [];
   for (let done = 0; done < batchIds.length; ) {
     const group = batchIds.slice(done, done + BATCH_CHUNK_SIZE);
     const reads = await Promise.allSettled(group.map((batchId) => fetchBatchResults(batchId, access)));
     const results = reads.flatMap((read) => (read.status === 'fulfilled' ? read.value : []));
     storeVerdicts(results);
     if (signal.aborted) return;
-    for (const read of reads) if (read.status === 'rejected' && !isBatchGone(read.reason)) throw read.reason;
+    for (const read of reads)
+      if (read.status === 'rejected' && !isBatchGone(read.reason)) failures.push(read.reason);
+    if (failures.length > 1) break;
     done += group.length;
     onPage({ page: done, totalPages: batchIds.length, newCount: results.length });
   }
+  if (failures.length === 0) return;
+  // A lost session is renewed, and all is read again.
+  throw failures.find((failure) => failure instanceof GettySessionExpiredError) ?? failures[0];
 }

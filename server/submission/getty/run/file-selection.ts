@@ -64,8 +64,8 @@ export function leaveOutUnreleased(
   return leaveOut(run, contentType, entries, 'error', findUnreleased(pathsOf(entries)));
 }
 
-/** Gives the others. */
-function leaveOut(
+/** Gives the others. The reasons are by path. */
+export function leaveOut(
   { options, emit, summary }: GettyRun,
   contentType: BatchContentType,
   entries: readonly GettyChunkEntry[],

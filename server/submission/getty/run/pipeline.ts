@@ -19,18 +19,20 @@ import {
   emptySummary,
 } from '../../core/run-voice';
 import { recoverPendingRestore, restoreLanguage, takeoverLanguage } from '../language';
+import { TypeNotOfferedError } from '../portal/page/create-batch';
 import { throughPage } from '../portal/preferences';
 import { loginToGettyEsp, storedCredentials } from '../sign-in';
 import { processChunk } from './chunk/process-chunk';
 import {
   type GettyGroups,
+  leaveOut,
   leaveOutGenerated,
   leaveOutUnreleased,
   readAndGroupMetadata,
   selectFiles,
 } from './file-selection';
 import { settleOpenSubmits } from './open-submits';
-import { type GettyRun, logRun } from './run-state';
+import { type GettyRun, logRun, pathsOf } from './run-state';
 import { closeOnStop } from './stop-guard';
 
 const GETTY_MAX_BATCH_SIZE = 50;
@@ -136,7 +138,15 @@ async function sendChunks(run: GettyRun, groups: GettyGroups): Promise<void> {
       const entries = leaveOutUnreleased(run, contentType, accepted);
       if (entries.length === 0) continue;
       const label = chunks.length > 1 ? ` (batch ${place + 1}/${chunks.length})` : '';
-      await processChunk(run, contentType, entries, label);
+      try {
+        await processChunk(run, contentType, entries, label);
+      } catch (error) {
+        if (!(error instanceof TypeNotOfferedError)) throw error;
+        const left = [...entries, ...chunks.slice(place + 1).flat()];
+        const reasons = new Map(pathsOf(left).map((path) => [path, error.message]));
+        leaveOut(run, contentType, left, 'error', reasons);
+        break;
+      }
     }
   }
 }

@@ -1,4 +1,9 @@
-import { ADOBE_PAYMENT_MESSAGE, ADOBE_WEEKLY_LIMIT_ERROR } from '../../../../common/agencies/adobe';
+import {
+  ADOBE_CONTENT_TYPE_MESSAGE,
+  ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR,
+  ADOBE_PAYMENT_MESSAGE,
+  ADOBE_WEEKLY_LIMIT_ERROR,
+} from '../../../../common/agencies/adobe';
 import type { TrackedAgency } from '../../../../common/agencies/agencies';
 import { groupBy } from '../../../../common/group-by';
 import type { FailureReason } from '../../../../common/jobs/failure-reasons';
@@ -73,6 +78,7 @@ export function nextCapacityText(quota?: ShutterQuotaAnswer): string | null {
 export function historyErrorText(run: HistoryRun, agency: TrackedAgency, t: Translate): string | null {
   const { error, submitted, limitHit, failureReasons = {} } = run;
   if (!error || submitted > 0 || (limitHit && error === ADOBE_WEEKLY_LIMIT_ERROR)) return null;
+  if (error === ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR) return ADOBE_CONTENT_TYPE_MESSAGE;
   const reasons = Object.values(failureReasons);
   const allPaymentNotSetUp =
     reasons.length > 0 && reasons.every((reason) => reason?.kind === 'payment-not-set-up');

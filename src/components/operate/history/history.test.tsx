@@ -82,7 +82,7 @@ it("joins a run's chunks, says why files failed, and asks for the quota of the t
   expect(asked.filter((name) => name.startsWith('DELETE'))).toHaveLength(2);
 });
 
-it('does not show as submitted what a run with Auto Submit off has only uploaded', async () => {
+it('shows neither as submitted what a run with Auto Submit off has only uploaded, nor the code of an error', async () => {
   const at = new Date().toISOString();
   const chunk = {
     run_id: 'r',
@@ -97,6 +97,7 @@ it('does not show as submitted what a run with Auto Submit off has only uploaded
       { ...chunk, id: 2, file_count: 3, submitted: 3, error: 'Uploaded but not submitted' },
       // What the agency has taken meanwhile.
       { ...chunk, id: 1, file_count: 2, submitted: 2 },
+      { ...chunk, id: 3, run_id: 's', file_count: 1, failed: 1, error: 'CONTENT_TYPE_UNVERIFIED' },
     ],
   });
   render(<SubmissionHistoryView agency="adobe" />, { wrapper: inPage().wrapper });
@@ -104,6 +105,7 @@ it('does not show as submitted what a run with Auto Submit off has only uploaded
   expect(screen.getByText('✓ 3').className).toContain('text-warning');
   expect(screen.getByText('✓ 2').className).toContain('text-success');
   screen.getByText('commercial(5)');
+  screen.getByText(/only contributors with 100 downloads or more/);
 });
 
 it('draws only the runs in view, and fetches the log of a run when it is opened', async () => {

@@ -43,9 +43,9 @@ const EVERYWHERE = {
   'XMP-photoshop:Headline': LONG,
   'XMP-dc:Title': LONG,
   'EXIF:XPTitle': LONG,
-  'IPTC:Caption-Abstract': 'Der Hafen',
-  'XMP-dc:Description': 'Der Hafen',
-  'EXIF:ImageDescription': 'Der Hafen',
+  'IPTC:Caption-Abstract': 'Der Hafen\r\rFoto: Jörg',
+  'XMP-dc:Description': 'Der Hafen\n\nFoto: Jörg',
+  'EXIF:ImageDescription': 'Der Hafen\n\nFoto: Jörg',
   'IPTC:Keywords': ['hafen', 'meer'],
   'XMP-dc:Subject': ['hafen', 'meer'],
   'EXIF:XPKeywords': 'hafen;meer',
@@ -59,7 +59,8 @@ const EVERYWHERE = {
 
 it.each(['jpg', 'png', 'webp', 'tiff'])('no old text comes back from a .%s', async (ext) => {
   const path = await picture(`all.${ext}`, EVERYWHERE);
-  expect(await textsOf(path)).toMatchObject({ title: LONG, description: 'Der Hafen', copyright: '© Jörg' });
+  const description = 'Der Hafen Foto: Jörg';
+  expect(await textsOf(path)).toMatchObject({ title: LONG, description, copyright: '© Jörg' });
   const changed = {
     title: '香港 😀 &amp;',
     description: 'Größe & 日落',

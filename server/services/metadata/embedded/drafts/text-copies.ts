@@ -1,7 +1,7 @@
 import type { ImageMetadata } from '../../../../../common/library/records';
 import { metadataFromTags } from '../embedded-import';
 import type { EmbeddedTags } from '../embedded-tags';
-import { isPoorCopy } from '../poor-copies';
+import { inOneLine, isPoorCopy } from '../poor-copies';
 import { type FileTexts, type TagValues, toSurrogateEntities, toValue } from '../text-tags';
 
 /**
@@ -43,6 +43,6 @@ export function copiesOf(texts: FileTexts, found: EmbeddedTags): TagValues {
 type Text = ImageMetadata['creator'] | string[];
 
 function isCopy(text: Text, shown: Text): boolean {
-  const [copy, whole] = [String(text ?? '').trim(), String(shown ?? '').trim()];
+  const [copy, whole] = [inOneLine(String(text ?? '')), inOneLine(String(shown ?? ''))];
   return copy !== '' && (whole.startsWith(copy) || isPoorCopy(copy, whole));
 }

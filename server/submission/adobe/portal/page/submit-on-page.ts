@@ -137,7 +137,7 @@ async function fillIn(chunk: Chunk): Promise<() => Promise<boolean>> {
   const { ok, reason } = await assertContentTypeApplied(page, batch);
   if (!ok) {
     return async () => {
-      step('find-submit', `Content type not verified (${reason}) — stopping run`);
+      step('find-submit', `Content type not verified (${reason})`);
       await chunk.giveUp(names, `Content type not verified: ${reason}`);
       throw new ChunkEnd(ADOBE_CONTENT_TYPE_UNVERIFIED_ERROR);
     };

@@ -24,6 +24,14 @@ const OPTION_SEL = '[role="option"]';
 const DIALOG_MS = 15_000;
 const NAME_ATTEMPTS = 3;
 
+/** Getty admits its contributors to photos, illustrations, clips and editorial work one by one. */
+export class TypeNotOfferedError extends Error {
+  override name = 'TypeNotOfferedError';
+  constructor(type: string) {
+    super(`Getty offers this account no batch of the type "${type}". Its support can tell why`);
+  }
+}
+
 type NewBatch = Omit<BatchPage, 'page'>;
 
 export function toGettySubmissionType(contentType: BatchContentType): string {
@@ -64,8 +72,9 @@ export async function createBatch(
     log(`The Create Batch dialog was not filled in: ${errorText(error)}`);
     return !signal?.aborted && !page.isClosed();
   };
-  await retry(fillIn, { attempts: 2, delayMs: 0, shouldRetry: mayTryAgain });
-  signal?.throwIfAborted();
+  const filling = retry(fillIn, { attempts: 2, delayMs: 0, shouldRetry: mayTryAgain });
+  // Whatever has failed after a stop says nothing of Getty.
+  await filling.finally(() => signal?.throwIfAborted());
   onStep('submit', 'Creating batch');
   return submitCreateBatch(page, signal);
 }
@@ -104,7 +113,7 @@ async function selectSubmissionType(page: Page, type: string): Promise<void> {
   await press(page, BATCH_SEL.submissionTypeSelect);
   await page.waitForSelector(OPTION_SEL, { visible: true, timeout: 5000 });
   const option = `${OPTION_SEL}[data-value="${type}"]`;
-  if (!(await page.$(option))) throw new Error(`Submission type option "${type}" not found in dropdown`);
+  if (!(await page.$(option))) throw new TypeNotOfferedError(type);
   await press(page, option);
   await page.waitForSelector(OPTION_SEL, { hidden: true, timeout: 3000 }).catch(() => {});
   log(`Selected: ${type}`);

@@ -6,7 +6,12 @@ import { getSetting } from '../../../../services/storage/settings';
 import { closedWindowText } from '../../../browser/session';
 import type { BatchContentType } from '../../../core/files/batch-grouping';
 import { emitBrowser, emitError, emitStage } from '../../../core/run-voice';
-import { createBatch, generateBatchName, toGettySubmissionType } from '../../portal/page/create-batch';
+import {
+  createBatch,
+  generateBatchName,
+  TypeNotOfferedError,
+  toGettySubmissionType,
+} from '../../portal/page/create-batch';
 import { scrapeIncompleteFilenames } from '../../portal/page/tiles';
 import { noteOpenSubmit } from '../../readers/noted-submits';
 import { findRetyped } from '../file-selection';
@@ -28,7 +33,7 @@ const CONTENT_TYPE_LABEL: Record<BatchContentType, string> = {
 
 const RETYPED = 'its content type was changed during the upload. Submit it again';
 
-/** From an empty batch to stored statuses. What it throws ends the run. */
+/** From an empty batch to stored statuses. What it throws ends the run, but for a type that Getty does not offer. */
 export async function processChunk(
   run: GettyRun,
   contentType: BatchContentType,
@@ -75,6 +80,8 @@ export async function processChunk(
     for (const entry of entries) failFile(chunk, entry, 'Batch creation failed');
     if (!run.options.dryRun) recordBrokenOff(run.options, chunk, 'Batch creation failed');
   } catch (error) {
+    // Recorded by the run, with all other files of the type.
+    if (error instanceof TypeNotOfferedError) throw error;
     if (!run.options.dryRun && !chunk.isRecorded) {
       const reason = (await closedWindowText(session, errorText(error))) ?? errorText(error);
       recordBrokenOff(run.options, chunk, reason);

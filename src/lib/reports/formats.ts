@@ -12,7 +12,10 @@ export const formatCount = (count: number) => count.toLocaleString('en-US');
 export const formatRate = (rate: number) => (rate === 0 ? '—' : `${rate.toFixed(1)}%`);
 
 export function formatDollars(amount: number, maximumFractionDigits = 2): string {
-  const figure = Math.abs(amount).toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits });
+  const figure = Math.abs(amount).toLocaleString('en-US', {
+    minimumFractionDigits: 2,
+    maximumFractionDigits,
+  });
   return amount < 0 ? `-$${figure}` : `$${figure}`;
 }
 

@@ -259,6 +259,12 @@ describe('with Auto Submit on', () => {
         ...(await described(['odd.jpg'], { description: 'A boat of < 9 metres at the pier' })),
       ];
       portal.state.plays.csvLoses = Object.fromEntries(files.map((name) => [name, ['description']]));
+      // One has the text of its file, and too many keywords.
+      portal.state.plays.extraKeywords = { 'p1.jpg': 50 };
+      once(
+        () => (cardOf('p1.jpg')?.keywords.length ?? 0) > 50,
+        () => Object.assign(cardOf('p1.jpg') ?? {}, { description: 'Fish & chips at the quiet sea' }),
+      );
       await run(files);
       expect(portal.names('pending').sort()).toEqual(['p1.jpg', 'p2.jpg', 'p3.jpg']);
       expect(history()).toMatchObject([{ failed_files: ['odd.jpg'], reasons: ['metadata-excluded'] }]);

@@ -2,6 +2,7 @@
 import type { Page } from 'puppeteer-core';
 import { isRecord } from '../../../../../common/json';
 import { sleep } from '../../../../lib/waits';
+import { shutterstockDescription } from '../../../csv/csv-generator';
 import { fetchIngestedMedia, LIST_LAG_MS } from '../awaiting-read';
 import type { OnStep } from '../batch-result';
 import { logSS } from '../log';
@@ -54,11 +55,13 @@ async function readOverLimit(page: Page, isVideo: boolean, { recordIds }: TrimSc
 }
 
 async function trim(page: Page, record: PortalMediaRecord, isVideo: boolean) {
+  const { description } = record;
   const put = async (categories: unknown) => {
     const media = {
       id: record.id,
       keywords: keywordsOf(record).slice(0, MAX_KEYWORDS),
-      description: record.description,
+      // That of the file may have signs with which the portal would refuse the keywords, too.
+      description: typeof description === 'string' ? shutterstockDescription(description) : description,
       categories,
       releases: record.releases ?? [],
       is_adult: record.isAdult,

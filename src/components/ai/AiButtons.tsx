@@ -20,7 +20,6 @@ export function GenerateMetadataButton({ compact = false }: { compact?: boolean 
   return (
     <GuardedButton
       variant="primary"
-      size={compact ? 'sm' : 'md'}
       className={cn(AI_START_BUTTON, 'flex-none')}
       disabled={count === 0}
       onClick={generateInView}

@@ -11,6 +11,8 @@ const GUARD_MS = 2000;
 /** The looks of the buttons that start work. */
 export const START_BUTTON = 'min-w-25 text-xs font-semibold';
 export const AI_START_BUTTON = `${START_BUTTON} [--primary:var(--color-purple-700)]`;
+/** Of the square buttons beside them. */
+export const SMALL_SIGN = '[--icon-size:14px]';
 
 /** Rests for a moment after a click, so that a double click starts or stops nothing twice. */
 export function GuardedButton({ onClick, disabled, ...rest }: ButtonProps): ReactElement {

@@ -184,7 +184,8 @@ export function DesktopLayout({
   );
 }
 
-const HEADING_PX = 32;
+/** As high as the toolbar beside it, with the line below. */
+const HEADING_PX = 37;
 /** The grid's scrollbar ends at the panel's edge: a wider grip would take half of it. */
 const GRIP_PX = { fine: 5, coarse: 20 };
 

@@ -1,5 +1,5 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { GenerationRequest } from '../../../common/releases/generation';
 import { EMPTY_MODEL } from '../../../common/releases/models';
 import { type Route, refuse, serve } from '../../../tests/page/serve';
@@ -116,6 +116,27 @@ describe('generating', () => {
     render(<GenerateReleaseDialog />, { wrapper });
     expect(document.querySelector(`path[d="${signed.signaturePath}"]`)).not.toBeNull();
     expect(screen.queryByText(/would show a blank signature line/)).toBeNull();
+  });
+
+  it.each([
+    { born: '2008-06-06', asked: 'The model is under 18: .* signs for them. First enter their name' },
+    { born: '2008-06-05', asked: '^Hand the device to the model' },
+  ])('asks a guardian to sign for a minor: born $born', async ({ born, asked }) => {
+    vi.useFakeTimers({ now: new Date(2026, 5, 5), toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const signer = { ...model(1), dateOfBirth: born };
+    const { manager, wrapper } = await openTab({
+      [`GET ${API}/models`]: () => ({ models: [signer], releaseTotal: 0 }),
+      [`GET ${API}/models/1`]: () => ({ model: signer, releases: [], folder: '/r' }),
+    });
+    await act(manager.load);
+    manager.store.set({ generateOpen: true });
+    render(<GenerateReleaseDialog />, { wrapper });
+    // An adult signs for pictures from before, too.
+    type('Shoot date', '2020-01-01');
+    expect(screen.getAllByText(/hand the device to/i).map(({ textContent }) => textContent)).toEqual([
+      expect.stringMatching(asked),
+    ]);
   });
 
   const request: GenerationRequest = {

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next';
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { AGENCY_COLORS } from '../../lib/agencies/agency-colors';
 import { useSubmitLocks } from '../../processing/submit/run-lock';
+import { SMALL_SIGN } from '../common/GuardedButton';
 import { filesOfScope, scopeInView } from '../submit/entry-points';
 import { useAgencyOffer } from '../submit/submit-source';
 import { Button, IconButton } from '../ui/button';
@@ -18,7 +19,7 @@ export function ScheduleIconButton({ agency }: { agency: TrackedAgency }): React
     <IconButton
       label={t('schedule.button')}
       variant="secondary"
-      size="sm"
+      className={SMALL_SIGN}
       onClick={() => scheduleInView(agency)}
     >
       <CalendarClock className={AGENCY_COLORS[agency].name} />

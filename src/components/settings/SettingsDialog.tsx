@@ -145,7 +145,7 @@ function OpenDialog({ active, onActiveChange, onClose }: OpenDialogProps): React
             </div>
           ))}
         </nav>
-        <ScrollArea key={active} className="flex-1 px-3 py-4 sm:px-5">
+        <ScrollArea key={active} className="flex-1 px-3 py-4 [scrollbar-gutter:stable] sm:px-5">
           {isLoading && <Spinner />}
           {!isLoading && shown && Body && (
             <>

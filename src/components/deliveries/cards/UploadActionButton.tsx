@@ -1,6 +1,8 @@
 import { ChevronDown } from 'lucide-react';
 import type { ReactElement } from 'react';
+import { SMALL_SIGN } from '../../common/GuardedButton';
 import { Button, IconButton } from '../../ui/button';
+import { cn } from '../../ui/cn';
 import { DropdownMenu, MenuItem, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '../../ui/menu';
 import { Tooltip } from '../../ui/tooltip';
 
@@ -36,7 +38,7 @@ export function UploadActionButton(props: UploadActionButtonProps): ReactElement
     <div className="ms-auto flex max-w-full flex-none">
       <Tooltip content={action.hint} side="top" delay={HINT_DELAY_MS}>
         <Button
-          className="min-w-0 shrink rounded-e-none px-1.5 text-sm"
+          className="min-w-0 shrink rounded-e-none px-1.5 text-xs font-semibold"
           disabled={running || !action.enabled}
           onClick={action.run}
         >
@@ -46,7 +48,11 @@ export function UploadActionButton(props: UploadActionButtonProps): ReactElement
       <DropdownMenu
         align="end"
         trigger={
-          <IconButton label={props.chooseActionLabel} variant="secondary" className="-ms-px rounded-s-none">
+          <IconButton
+            label={props.chooseActionLabel}
+            variant="secondary"
+            className={cn(SMALL_SIGN, '-ms-px rounded-s-none')}
+          >
             <ChevronDown />
           </IconButton>
         }

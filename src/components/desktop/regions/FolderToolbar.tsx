@@ -35,6 +35,7 @@ export function FolderToolbar(props: FolderToolbarProps): ReactElement {
       readyCount={lists.readyCount}
       incompleteCount={lists.incompleteCount}
       agencyCounts={lists.agencyCounts}
+      isLoading={props.folder.isLoading}
       statusUpdateActions={useAgencyRowActions(props.folder.contents?.files)}
       availableFilters={lists.availableFilters}
       searchInputRef={props.searchInputRef}

@@ -51,7 +51,7 @@ export function ActiveFileName(): ReactElement {
   const name = useFileInFocus()?.name;
   return (
     // Without a file it keeps its height, or the tabs below would jump away from under the pointer.
-    <div className="flex-none truncate border-b px-2 py-1 text-sm select-text" title={name}>
+    <div className="flex-none truncate border-b px-3 py-1 text-sm select-text" title={name}>
       {name ?? '\u00a0'}
     </div>
   );

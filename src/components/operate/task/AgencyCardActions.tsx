@@ -6,7 +6,7 @@ import { AGENCY_SHORT_NAMES } from '../../../lib/agencies/agency-names';
 import { useAgencyEnabled, useSettings } from '../../../lib/settings/settings';
 import { useSubmitLocks } from '../../../processing/submit/run-lock';
 import { countAsgUnion, resolveAsgTargets } from '../../../processing/submit/submit-to-all';
-import { GuardedButton, START_BUTTON } from '../../common/GuardedButton';
+import { GuardedButton, SMALL_SIGN, START_BUTTON } from '../../common/GuardedButton';
 import { ScheduleIconButton } from '../../schedule/ScheduleButton';
 import { submitInViewToAll } from '../../submit/entry-points';
 import { type AgencyOffer, useSubmitSource } from '../../submit/submit-source';
@@ -32,7 +32,6 @@ export function AgencyCardActions({
       <span className="flex" title={hasRejected ? t('submit.rejected') : undefined}>
         <GuardedButton
           variant="primary"
-          size="sm"
           className={START_BUTTON}
           busy={isLocked}
           disabled={count === 0}
@@ -47,7 +46,7 @@ export function AgencyCardActions({
       <IconButton
         label={t('history.open')}
         variant="secondary"
-        size="sm"
+        className={SMALL_SIGN}
         onClick={() => openAgencyHistory(agency)}
       >
         <History />

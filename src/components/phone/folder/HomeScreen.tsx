@@ -36,6 +36,8 @@ export function HomeScreen({ library }: { library: Library }): ReactElement {
             <span className="size-2 rounded-full" style={{ background: colors[colorKey] }} />
             <h2 className="flex-1 text-sm font-semibold tracking-wide">{label}</h2>
             <TouchIconButton
+              // Below the settings in the header.
+              className="-me-2"
               icon={Plus}
               label={t('mobile.addFolderTo', { group: label })}
               onClick={() => library.addFolder(id)}

@@ -6,8 +6,9 @@ import type {
   GenerationRequest,
   ReleaseFormat,
 } from '../../../../common/releases/generation';
-import type { ReleaseModelSummary } from '../../../../common/releases/models';
+import type { ReleaseModel, ReleaseModelSummary } from '../../../../common/releases/models';
 import { fetchReleaseFilename } from '../../../lib/releases/library';
+import { needsGuardian } from '../../../lib/releases/model-rules';
 import { useSettings } from '../../../lib/settings/settings';
 import { Button } from '../../ui/button';
 import { Segmented } from '../../ui/choices';
@@ -50,7 +51,8 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
   const { store, save, preview, generate } = useReleaseManager();
   const generating = useManaged('generating');
-  const stored = useManaged('detail')?.model;
+  const detail = useManaged('detail')?.model;
+  const stored = detail?.id === model.id ? detail : undefined;
   const { defaultShootCountry } = creatorIn(useSettings().settings);
   const [purpose, setPurpose] = useState(DEFAULT_RELEASE_PURPOSE);
   const [shootDate, setShootDate] = useState(() => localDay(new Date()));
@@ -100,7 +102,7 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
           <p className="text-muted-foreground">Signature:</p>
           <SignaturePad
             label="Signature"
-            value={stored?.id === model.id ? stored.signaturePath : ''}
+            value={stored?.signaturePath}
             onChange={(signaturePath) => void save(model.id, { signaturePath })}
           />
           {/* As high before as after: the pad must not move under the pen between two strokes. */}
@@ -109,10 +111,7 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
               ? 'Signed — generating this release clears it, so the next shoot starts from an empty surface.'
               : 'Not signed yet — Generate stays unavailable until the model signs.'}
           </p>
-          <p className="text-muted-foreground">
-            Hand the device to the model so they sign for themselves — a signature drawn by the photographer
-            is not the model's.
-          </p>
+          <SignerHint model={stored} />
           {model.missingField && (
             <p className="text-warning">
               This model has no {model.missingField} recorded.{' '}
@@ -152,6 +151,25 @@ function OpenDialog({ model, kept, onKeep }: OpenDialogProps): ReactElement {
         </Button>
       </DialogFooter>
     </Dialog>
+  );
+}
+
+/** The day of the signature counts, not that of the shoot: who has come of age signs for earlier pictures, too. */
+function SignerHint({ model }: { model?: ReleaseModel }): ReactElement {
+  if (!model || !needsGuardian(model.dateOfBirth, localDay(new Date()))) {
+    return (
+      <p className="text-muted-foreground">
+        Hand the device to the model so they sign for themselves — a signature drawn by the photographer is
+        not the model's.
+      </p>
+    );
+  }
+  return (
+    <p className="text-warning">
+      The model is under 18: hand the device to a parent or guardian, who signs for them.
+      {!model.guardianName.trim() &&
+        ' First enter their name under Guardian, and their address under Contact.'}
+    </p>
   );
 }
 

@@ -36,7 +36,7 @@ export function ScheduleTab({ onRevealFile }: { onRevealFile?: (path: string) =>
   const look = { now, autoRunAi: isOn('scheduleAutoRunAi'), onRevealFile };
   return (
     <div className="flex h-full min-h-0 flex-1 flex-col overflow-y-auto">
-      <div className="flex flex-col gap-2.5 border-b p-2.5">
+      <div className="flex flex-col gap-2.5 border-b px-2 py-2.5">
         <ScheduleZoneNote />
         {SWITCHES.map(({ setting, text }) => (
           <div key={setting}>
@@ -71,7 +71,7 @@ function Section({ rows, look }: { rows: readonly ScheduleRow[]; look: RowLook }
   const label = t(`schedule.section.${look.section}`);
   return (
     <section aria-label={label} className="flex-none">
-      <header className="sticky top-0 z-1 flex min-h-7 flex-wrap items-center gap-x-1.5 border-b bg-muted px-2.5 text-xs">
+      <header className="sticky top-0 z-1 flex min-h-7 flex-wrap items-center gap-x-1.5 border-b bg-muted px-2 text-xs">
         <h3 className="me-auto font-semibold">{label}</h3>
         {doneGroups.length > 0 && (
           <ClearSchedulesButton

@@ -36,7 +36,7 @@ export function FolderHistoryList(props: FolderHistoryListProps): ReactElement {
             type="button"
             aria-current={path === openFolder || undefined}
             className={cn(
-              'flex w-full flex-col items-start gap-0.5 rounded px-2 py-1.5 text-start hover:bg-hover',
+              'flex w-full flex-col items-start gap-0.5 rounded px-1 py-1.5 text-start hover:bg-hover',
               path === openFolder && 'bg-selected',
             )}
             onClick={() => onOpen(path)}

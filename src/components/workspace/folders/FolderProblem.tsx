@@ -1,5 +1,6 @@
 import type { ReactElement } from 'react';
 import { useTranslation } from 'react-i18next';
+import { describeServerError } from '../../../lib/client/api';
 import { SourceUnavailableNotice } from '../../common/source-unavailable';
 import { Button } from '../../ui/button';
 import { Notice } from '../../ui/display';
@@ -23,7 +24,7 @@ export function FolderProblem({
       {!isKnown && (
         <div role="alert">
           <Notice tone="danger" className="select-text">
-            <p>{error?.message}</p>
+            <p>{describeServerError(error, t)}</p>
             <Button size="sm" className="mt-2" onClick={retry}>
               {t('button.retry')}
             </Button>

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { countAgencyStatuses } from '../../../lib/agencies/statuses/status-facets';
 import { initI18n } from '../../../lib/text/i18n';
 import { GRID_VIEW_DEFAULTS } from '../../../lib/view/grid-view-state';
 import { isRowClamped, mostColumns, SLIDER_COMMIT_DELAY_MS, toggleGridLock } from '../grid/row-size';
@@ -179,6 +180,26 @@ it('offers in the filter only what the files have, and what is chosen', async ()
   await user.click(panel.getByRole('button', { name: 'RAW' }));
   expect(onFilterChange).toHaveBeenCalledWith(NO_FILTER);
 });
+
+it.each([
+  { files: [{}], text: 'ADOBE' },
+  { files: [], text: 'No submissions' },
+])(
+  'keeps the room of the agencies until the files of the next folder are known: $text',
+  ({ files, text }) => {
+    const { change } = renderBar({ agencyCounts: countAgencyStatuses(files) });
+    const look = () => {
+      const line = screen.queryByText(text);
+      return line && getComputedStyle(line).visibility;
+    };
+    expect(look()).toBe('visible');
+    change({ agencyCounts: undefined, isLoading: true });
+    expect(look()).toBe('hidden');
+    // As for a folder that cannot be read.
+    change({ agencyCounts: undefined });
+    expect(look()).toBeNull();
+  },
+);
 
 it('folds the buttons into menus when it is narrow', async () => {
   barWidth = 350;

@@ -30,7 +30,7 @@ export function TreeToolbar(props: TreeToolbarProps): ReactElement {
   const { t } = useTranslation('workspace');
   const { settings, onSettingChange } = props;
   return (
-    <div className="flex h-7 flex-none items-center gap-1 px-1">
+    <div className="flex h-7 flex-none items-center gap-1 ps-2 pe-1">
       <button
         type="button"
         aria-pressed={settings.soloMode}
@@ -192,7 +192,8 @@ export function GroupTabs({
       id === activeTab && 'bg-accent',
     );
   return (
-    <div className="@container flex-none border-b px-1 pb-1">
+    // The first group brings a line of its own, which lies under this one.
+    <div className="@container relative z-1 -mb-px flex-none border-b ps-2 pe-1 pb-1">
       <div className="flex items-center">
         <button
           type="button"

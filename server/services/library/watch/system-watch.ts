@@ -1,7 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import watcher from '@parcel/watcher';
+import type { Options } from '@parcel/watcher';
 import { readEntries } from '../../../lib/entries';
 import { inParallel } from '../../../lib/turns/in-parallel';
 import { isUserPath } from '../../sources/scanner';
@@ -29,8 +29,7 @@ export function systemWatch(root: string, { hear, fail }: SystemListener): Syste
     hear,
     fail: (reason, hasMissed = HAS_MISSED.test(reason)) => fail(reason, hasMissed),
   };
-  if (process.platform === 'linux') return eachFolder(root, listener);
-  return process.platform === 'win32' ? watchApart(root, LISTENERS, listener) : wholeTree(root, listener);
+  return process.platform === 'linux' ? eachFolder(root, listener) : watchApart(root, LISTENERS, listener);
 }
 
 /**
@@ -132,22 +131,7 @@ function passOver(error: NodeJS.ErrnoException): string[] {
  * @parcel/watcher 2.6 loses what happens just while it hands over what came before. Two that ignore different things
  * each keep their own record, and do not lose the same event. No file has the ignored name.
  */
-export const LISTENERS: watcher.Options[] = [{}, { ignore: ['.second-listener'] }];
-
-function wholeTree(root: string, { hear, fail }: SystemListener): SystemWatch {
-  const begun: watcher.AsyncSubscription[] = [];
-  const tell: watcher.SubscribeCallback = (error, events) =>
-    error ? fail(error.message) : events.forEach(hear);
-  return {
-    async open() {
-      for (const options of LISTENERS) begun.push(await watcher.subscribe(root, tell, options));
-    },
-    async close() {
-      // It complains about folders that are gone; their watches ended by themselves.
-      await Promise.all(begun.splice(0).map((subscription) => subscription.unsubscribe().catch(() => {})));
-    },
-  };
-}
+export const LISTENERS: Options[] = [{}, { ignore: ['.second-listener'] }];
 
 /** Whether the path is one of these folders or lies below one. */
 export function isWithin(path: string, folders: ReadonlySet<string>): boolean {

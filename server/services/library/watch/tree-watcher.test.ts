@@ -18,15 +18,9 @@ import { type TreeWatch, watchTree } from './tree-watcher';
 vi.mock('node:fs/promises', { spy: true });
 const { lstat: lookAt } = await vi.importActual<typeof import('node:fs/promises')>('node:fs/promises');
 
-/** Which of the system's records of changes is lost on its way: those that ignore the same share one. */
-const lost = vi.hoisted(() => ({ ignore: undefined as string | undefined }));
-vi.mock('@parcel/watcher', async (original) => {
-  const { default: watcher } = await original<{ default: typeof import('@parcel/watcher') }>();
-  const subscribe: typeof watcher.subscribe = (path, tell, options) => {
-    const isLost = () => lost.ignore === JSON.stringify(options?.ignore ?? []);
-    return watcher.subscribe(path, (error, events) => isLost() || tell(error, events), options);
-  };
-  return { default: { ...watcher, subscribe } };
+// The server has to start where this package is missing, or blocked: only a process of its own loads it.
+vi.mock('@parcel/watcher', () => {
+  throw new Error('the server has loaded the library');
 });
 
 let folder: string;
@@ -143,15 +137,18 @@ test('a folder is watched again though some of its folders have left it and are 
   await until(() => again.seen.get(file) === 'file');
 });
 
-test('a change that the library tells only one of its listeners is seen', async () => {
+test.each(LISTENERS)('a change of which the library does not tell %j is seen', async (deaf) => {
+  const script = `import { createRequire } from 'node:module';
+    const watcher = createRequire('${import.meta.url}')('@parcel/watcher');
+    const { subscribe } = watcher;
+    const isDeaf = (options) => JSON.stringify(options) === '${JSON.stringify(deaf)}';
+    watcher.subscribe = (root, tell, options) => subscribe(root, isDeaf(options) ? () => {} : tell, options);`;
+  vi.stubEnv('NODE_OPTIONS', `--import=data:text/javascript,${encodeURIComponent(script)}`);
   const platform = vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
   const { seen } = await watch(root);
   platform.mockRestore();
-  for (const { ignore = [] } of LISTENERS) {
-    lost.ignore = JSON.stringify(ignore);
-    const file = join(root, 'Trip', `${ignore.length}.jpg`);
-    writeFileSync(file, '');
-    await until(() => seen.get(file) === 'file');
-  }
-  lost.ignore = undefined;
+  vi.unstubAllEnvs();
+  const file = join(root, 'Trip', 'a.jpg');
+  writeFileSync(file, '');
+  await until(() => seen.get(file) === 'file');
 });

@@ -2,8 +2,8 @@ import type { Event, Options } from '@parcel/watcher';
 import { startScript } from '../../../lib/apart/script-process';
 
 /*
- * Runs the watcher library in a process of its own. On Windows, when a watch ends, @parcel/watcher 2.6 frees memory
- * that the system still writes to, which would crash the program. So no watch ends there: a new process begins those
+ * Runs the watcher library in a process of its own. When a watch ends, on Macs also when one begins, @parcel/watcher 2.6
+ * frees memory that is still in use, which would crash the program. So no watch ends there: a new process begins those
  * that go on, and then the old one is killed.
  */
 
@@ -85,7 +85,8 @@ async function replaceProcess(): Promise<void> {
 }
 
 function startProcess(): WatchProcess {
-  const { child, ended } = startScript('watch-folders.mjs');
+  // Else Ctrl+C in the terminal would end it too, before it has told what was just moved. On Windows it has no terminal.
+  const { child, ended } = startScript('watch-folders.mjs', { detached: process.platform !== 'win32' });
   const ids = new Set<number>();
   const open = new Map<number, (error?: string) => void>();
   let isKilled = false;

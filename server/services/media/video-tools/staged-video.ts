@@ -49,7 +49,9 @@ const isMp4 = (videoPath: string) => /\.(mp4|mov)$/i.test(videoPath);
  * the picture: players of ProRes know its colours from there.
  */
 export function keepFacts(input: number, output: string, { colourArgs, shapeArgs }: Track): string[] {
-  const facts = ['-map_metadata', String(input), ...shapeArgs];
+  // Of its own accord FFmpeg names the codec in a MOV by size, rate and colours. What it takes for AVC-Intra loses the
+  // parameters without which no player can decode it.
+  const facts = ['-map_metadata', String(input), '-strict', 'unofficial', ...shapeArgs];
   if (!isMp4(output)) return facts;
   if (colourArgs.length === 0) return [...facts, '-movflags', 'use_metadata_tags'];
   return [...facts, ...colourArgs, '-movflags', 'use_metadata_tags+write_colr'];

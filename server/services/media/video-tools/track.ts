@@ -1,4 +1,4 @@
-import { FFPROBE_BIN, spawnLong, videoInput } from '../ffmpeg';
+import { FFMPEG_BIN, FFPROBE_BIN, spawnLong, videoInput } from '../ffmpeg';
 
 /** What a player shows of a video's first track. */
 export interface Track {
@@ -13,6 +13,8 @@ export interface Track {
   hasHiddenFrames: boolean;
   /** One for each frame that is shown, in the order of storage. Uncompressed frames all have the same size. */
   checksums: string[];
+  /** What the first two look like when they are decoded. Empty if FFmpeg can show nothing of the video. */
+  pictures: string;
   /** The FFmpeg arguments before it as an input that keep those hidden, also where sound begins before the picture. */
   startArgs: string[];
   /** The FFmpeg arguments that say how its colours are meant. */
@@ -39,14 +41,15 @@ interface Packet {
   dts_time?: string;
   flags: string;
   data_hash: string;
+  side_data_list?: { side_data_type?: string }[];
 }
 
-/** Goes through the whole file, without decoding: the numbers in its head count hidden frames too. */
+/** Goes through the whole file: the numbers in its head count hidden frames too. Only two pictures are decoded. */
 export async function readTrack(videoPath: string): Promise<Track> {
   const answer = await spawnLong(FFPROBE_BIN, [
     ...['-select_streams', 'v:0', '-show_entries', 'packet=pts_time,dts_time,flags,data_hash'],
     // The fastest: a second for 10 GB.
-    ...['-show_data_hash', 'adler32'],
+    ...['-show_data_hash', 'adler32', '-show_entries', 'packet_side_data=side_data_type'],
     ...['-show_entries', `stream=sample_aspect_ratio,display_aspect_ratio,${Object.keys(COLOUR_OPTIONS)}`],
     ...['-of', 'json=compact=1', ...videoInput(videoPath)],
   ]);
@@ -58,7 +61,11 @@ export async function readTrack(videoPath: string): Promise<Track> {
   const times = timesOf(shown);
   const [first = 0, last = 0] = [times[0], times.at(-1)];
   const hiddenTimes = timesOf(packets.filter(({ flags }) => flags.includes('D')));
-  if (hiddenTimes.some((time) => time >= first && time <= last)) {
+  // FFmpeg would write the later parts as if they were encoded like the first.
+  const isEncodedAnew = packets.some(({ side_data_list = [] }) =>
+    side_data_list.some(({ side_data_type }) => side_data_type === 'New Extradata'),
+  );
+  if (isEncodedAnew || hiddenTimes.some((time) => time >= first && time <= last)) {
     throw new Error('This video is put together from several parts. Export it as a new one first');
   }
   // The last frame is shown for about as long as the others.
@@ -70,10 +77,21 @@ export async function readTrack(videoPath: string): Promise<Track> {
     laterTimes: hiddenTimes.filter((time) => time > last),
     hasHiddenFrames: hiddenTimes.length > 0,
     checksums: shown.map(({ data_hash }) => data_hash),
+    pictures: await readPictures(videoPath),
     startArgs: hiddenTimes.length > 0 ? ['-copyts', '-itsoffset', String(-first)] : [],
     colourArgs: colourArgsOf(look),
     shapeArgs: shapeArgsOf(look),
   };
+}
+
+async function readPictures(videoPath: string): Promise<string> {
+  const list = await spawnLong(FFMPEG_BIN, [
+    // Several threads would each take a frame before the first is told.
+    ...['-threads', '1', '-noautorotate', ...videoInput(videoPath), '-map', '0:v:0'],
+    ...['-frames:v', '2', '-vsync', 'passthrough', '-f', 'framemd5', '-'],
+  ]).catch(() => '');
+  // The times before the checksums may differ.
+  return (list.match(/\b[\da-f]{32}$/gm) ?? []).join();
 }
 
 function timesOf(packets: Packet[]): Float64Array {
@@ -107,6 +125,9 @@ export function assertSameTrack(result: Track, wanted: Track): void {
   // With frames before and behind them the number alone proves nothing.
   if (wanted.hasHiddenFrames && result.checksums.join() !== wanted.checksums.join()) {
     throw new Error('The new video begins with another frame');
+  }
+  if (wanted.pictures && result.pictures !== wanted.pictures) {
+    throw new Error('The new video does not show the same pictures');
   }
   if (Math.abs(result.duration - wanted.duration) > DURATION_TOLERANCE_S) {
     throw new Error(

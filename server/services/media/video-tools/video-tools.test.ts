@@ -164,6 +164,24 @@ function trim(name: string, encoding: string[], ...parts: [length: number, frame
   return video;
 }
 
+/** A clip whose last part is encoded differently, as programs write it that join recordings without encoding them. */
+function joinParts(name: string): string {
+  const video = sample(name);
+  const film = readFileSync(video);
+  // The picture's track is the first.
+  const boxes = ['moov', 'trak', 'mdia', 'minf', 'stbl', 'stsd'];
+  const sizes = boxes.map((box) => film.indexOf(box, film.lastIndexOf('moov')) - 4);
+  const list = sizes.at(-1)!;
+  const end = list + film.readUInt32BE(list);
+  const encoding = film.subarray(list + 16, end);
+  for (const size of sizes) film.writeInt32BE(film.readInt32BE(size) + encoding.length, size);
+  film.writeInt32BE(2, list + 12);
+  const chunks = film.indexOf('stsc', end) - 4;
+  film.writeInt32BE(2, chunks + film.readInt32BE(chunks) - 4);
+  writeFileSync(video, Buffer.concat([film.subarray(0, end), encoding, film.subarray(end)]));
+  return video;
+}
+
 const BUSY = Object.assign(new Error('busy'), { code: 'EBUSY' });
 
 /** Another program keeps the file open. */
@@ -427,12 +445,32 @@ describe.each([
     }
   });
 
-  it('leaves a clip alone that is put together from several parts', async () => {
-    const video = trim('parts.mp4', ['-bf', '2'], [500, 0], [500, 40]);
+  it.each([
+    ['several parts', () => trim('parts.mp4', ['-bf', '2'], [500, 0], [500, 40])],
+    ['parts that were encoded differently', () => joinParts('phone.mp4')],
+  ])('leaves a clip alone that is put together from %s', async (_parts, make) => {
+    const video = make();
     const before = readFileSync(video);
     await expect(change(video)).rejects.toThrow('put together');
     expect(readFileSync(video)).toEqual(before);
   });
+
+  it.each(['0', '2'])(
+    'shows a MOV of a camera that films 10 bits in 4:2:2 (%s B-frames)',
+    async (bFrames) => {
+      const video = join(folder, 'camera.mov');
+      ffmpeg(
+        ...lavfi('testsrc=size=1920x1080:rate=25:duration=0.4'),
+        ...lavfi('sine=duration=0.4'),
+        ...['-pix_fmt', 'yuv422p10le', '-preset', 'ultrafast', '-bf', bFrames],
+        ...['-strict', 'unofficial', video],
+      );
+      const { pictures } = framesOf(video);
+      await change(video);
+      expect(framesOf(video).pictures).toEqual(pictures);
+      expect(await probeForFix(video)).toMatchObject({ codecTag: 'avc1', hasAudio: false });
+    },
+  );
 
   it('changes the clip that a link leads to, but none that is read-only', async () => {
     const video = sample('phone.mp4');
@@ -503,6 +541,17 @@ it.each(['avi', 'mkv'])('mutes an .%s too, and leaves it the only date that it h
   }
 });
 
+it('mutes a clip that cannot be shown', async () => {
+  const video = sample('phone.mp4');
+  const film = readFileSync(video);
+  // What players need to decode it.
+  film.fill(0, film.indexOf('avcC') + 12, film.indexOf('avcC') + 20);
+  writeFileSync(video, film);
+  expect(() => framesOf(video)).toThrow();
+  expect(await muteVideo(video, library, { replaceOriginal: true })).toBe('done');
+  expect((await readTrack(video)).frames).toBe(30);
+});
+
 it('keeps the shape of pixels that only the container knows', async () => {
   const video = join(folder, 'squeezed.mp4');
   ffmpeg('-i', join(samples, 'phone.mp4'), '-c', 'copy', '-aspect', '16:9', video);
@@ -524,6 +573,7 @@ it('keeps what only the container says of the colours', async () => {
 it.each([
   [['-frames:v', '29'], 1, '29 instead of 30 frames'],
   [[], 2, 'instead of 2.00 seconds'],
+  [['-c:v', 'libx264'], 1, 'does not show the same pictures'],
 ])('a result made with %j that should last %d s does not replace the video', async (args, seconds, why) => {
   const video = sample('phone.mp4');
   const staged = writeStagedVideo(video, 'mute', library, { replaceOriginal: true }, async (output) => {

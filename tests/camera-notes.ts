@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 
 /* What cameras write into their clips, each in a box of its own that nobody plays. */
 
@@ -33,4 +33,13 @@ export function addGoProClock(path: string, clock: string, zoneMinutes: number):
   const entry = (name: string, type: string, size: number, data: Buffer) =>
     Buffer.concat([Buffer.from(name + type), Buffer.from([size, 0, 1]), data]);
   addNotes(path, box('GPMF', Buffer.concat([entry('CDAT', 'J', 8, time), entry('TZON', 's', 2, zone)])));
+}
+
+/** A Sony tells its clock and how far that is ahead of UTC in an XML document behind the film. */
+export function addSonyClock(path: string, clock: string): void {
+  const notes = `<NonRealTimeMeta xmlns="urn:schemas-professionalDisc:nonRealTimeMeta:ver.2.00">
+    <CreationDate value="${clock}"/></NonRealTimeMeta>`;
+  const handler = box('hdlr', Buffer.from(`${'\0'.repeat(8)}nrtm${'\0'.repeat(13)}`));
+  const xml = box('xml ', Buffer.from(`\0\0\0\0${notes}`));
+  appendFileSync(path, box('meta', Buffer.concat([Buffer.alloc(4), handler, xml])));
 }

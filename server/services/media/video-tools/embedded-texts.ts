@@ -9,7 +9,7 @@ export interface Texts {
    * stands as the camera's clock showed it, and without them the clip may get another day.
    */
   inUdta: Buffer[];
-  /** XMP in an MP4. */
+  /** XMP in an MP4, and the notes of a Sony. */
   besideMoov: Buffer[];
 }
 
@@ -21,9 +21,10 @@ export async function readTexts(videoPath: string): Promise<Texts> {
   try {
     for await (const { path, head, from, to } of boxesOf(file, 0, (await file.stat()).size)) {
       const isXmp = path === '/uuid' && head.includes(XMP_ID);
-      if (!isXmp && !/^\/moov\/udta\/(XMP_|Xtra|NCDT|MVTG|PANA|GPMF)$/.test(path)) continue;
+      const isBeside = isXmp || (path === '/meta' && head.includes('nrtm'));
+      if (!isBeside && !/^\/moov\/udta\/(XMP_|Xtra|NCDT|MVTG|PANA|GPMF)$/.test(path)) continue;
       const box = await buffer(file.createReadStream({ start: from, end: to - 1, autoClose: false }));
-      texts[isXmp ? 'besideMoov' : 'inUdta'].push(box);
+      texts[isBeside ? 'besideMoov' : 'inUdta'].push(box);
     }
     return texts;
   } finally {

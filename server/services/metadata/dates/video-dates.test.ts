@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { coerceCandidate, firstShootDate, formatShootDateKey } from '../../../../common/library/shoot-date';
-import { addGoProClock, addNikonClock } from '../../../../tests/camera-notes';
+import { addGoProClock, addNikonClock, addSonyClock } from '../../../../tests/camera-notes';
 import { getExifTool, shutdownExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN } from '../../media/ffmpeg';
 import { readDateTags } from './shoot-date-resolution';
@@ -109,6 +109,7 @@ it.each<[string, () => Promise<string>, string]>([
     () => nikonClip('2024:06:02 01:00:00'),
     '2024-06-02',
   ],
+  ['the clock of a Sony in Tokyo', () => sonyClip('2024-06-02T01:00:00+09:00'), '2024-06-02'],
 ])('gives agencies the day by %s', async (_case, make, day) => {
   const date = firstShootDate((await readDateTags(await make())).tags);
   expect(date && formatShootDateKey(date)).toBe(day);
@@ -117,6 +118,12 @@ it.each<[string, () => Promise<string>, string]>([
 async function goProClip(clock: string, utc: string): Promise<string> {
   const path = await clip('gopro.mp4', { 'QuickTime:CreateDate': utc });
   addGoProClock(path, clock, 540);
+  return path;
+}
+
+async function sonyClip(clock: string): Promise<string> {
+  const path = await clip('sony.mp4', { 'QuickTime:CreateDate': '2024:06:01 16:00:00+00:00' });
+  addSonyClock(path, clock);
   return path;
 }
 

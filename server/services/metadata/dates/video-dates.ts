@@ -1,3 +1,4 @@
+import type { Tags } from 'exiftool-vendored';
 import { firstShootDate } from '../../../../common/library/shoot-date';
 import { clockTime, localDay } from '../../../../common/local-time';
 import { errorText } from '../../../lib/error-text';
@@ -14,7 +15,14 @@ import { getExifTool } from '../../media/exiftool-client';
  * The first one with a plausible date wins. Not the earliest: converted files hold one moment in several of
  * them, some in UTC and some in local time, and the earliest would move evening shoots to the day before.
  */
-const EMBEDDED_DATE_TAGS = ['CreateDate', 'CreationDate', 'MediaCreateDate', 'TrackCreateDate'] as const;
+const EMBEDDED_DATE_TAGS = [
+  'CreateDate',
+  'CreationDate',
+  'MediaCreateDate',
+  'TrackCreateDate',
+  // A Sony's own notes, with the offset of its clock.
+  'CreationDateValue',
+] as const;
 
 /**
  * The capture date that the file itself holds, read as its container means it, also where a camera has written what its
@@ -40,7 +48,7 @@ export async function readEmbeddedDateTags(filePath: string): Promise<DateTags> 
       backfillTimezones: false,
       defaultVideosToUTC: false,
     };
-    const found = await getExifTool().read(filePath, options);
+    const found: Tags & { CreationDateValue?: unknown } = await getExifTool().read(filePath, options);
     const tags = EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])).filter((text) => text !== '');
     return { tags, isWhole: !found.errors?.length };
   } catch (error) {

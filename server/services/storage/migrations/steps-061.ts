@@ -230,4 +230,18 @@ export const steps061: readonly Migration[] = [
     description: "Read the dates of clips anew, which may also stand in their camera's notes",
     up: `UPDATE image_metadata SET date_tags = NULL WHERE date_tags LIKE '%Z"%'`,
   },
+  {
+    version: 86,
+    description: 'Take no code of the press for a category',
+    up: `
+      UPDATE image_metadata SET category = iif(upper(category) = 'SPO', 'Sports/Recreation', '')
+      WHERE length(category) BETWEEN 1 AND 3;
+      UPDATE image_metadata SET category2 = '' WHERE length(category2) BETWEEN 1 AND 3;
+    `,
+  },
+  {
+    version: 87,
+    description: 'Read the dates of clips anew, which may also stand in the notes of a Sony',
+    up: `UPDATE image_metadata SET date_tags = NULL WHERE date_tags LIKE '%Z"%'`,
+  },
 ];

@@ -434,7 +434,16 @@ it('tells why files and CSV failed, without a local path', async () => {
     reply: (verb: string, name: string) => (verb === 'STOR' && name !== 'a.mov' ? '553 Not here' : undefined),
   });
   rememberTitle(at('a.mov'), 'A clip');
-  await start([...clips('a.mov', 'b.mov'), 'gone.mov'], { csv: { format: 'dreamstime' } });
+  const taken = { IFD2: { DateTimeOriginal: '2026:07:08 10:00:00' } };
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
+    .withExif(taken)
+    .toFile(at('new.jpg'));
+  const photo = readFileSync(at('new.jpg'));
+  rememberTitle(at('new.jpg'), 'Last card');
+  getDb().exec(
+    "UPDATE image_metadata SET date_created = 'Wed Jul 01 2026 10:00:00 GMT+0000' WHERE title = 'Last card'",
+  );
+  await start([...clips('a.mov', 'b.mov'), 'gone.mov', 'new.jpg'], { csv: { format: 'dreamstime' } });
   const result = (await ended())?.result;
   // Three workers end in any order.
   expect(result?.files.toSorted((one, other) => one.name.localeCompare(other.name))).toMatchObject([
@@ -445,7 +454,9 @@ it('tells why files and CSV failed, without a local path', async () => {
       reasonCode: 'failed',
       detail: "ENOENT: no such file or directory, open 'gone.mov'",
     },
+    { name: 'new.jpg', reasonCode: 'doubtful' },
   ]);
+  expect(readFileSync(at('new.jpg'))).toEqual(photo);
   expect(result?.csv).toMatchObject({ state: 'failed', reason: '553 Not here' });
 });
 

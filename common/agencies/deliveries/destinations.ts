@@ -81,7 +81,7 @@ export interface DestinationRunProgress {
 export interface DestinationFileOutcome {
   name: string;
   ok: boolean;
-  reasonCode?: 'metadata' | 'refused' | 'failed';
+  reasonCode?: 'metadata' | 'doubtful' | 'refused' | 'failed';
   reason?: string;
   /** The server's or the client's own text. */
   detail?: string;

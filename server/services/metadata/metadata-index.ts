@@ -270,6 +270,7 @@ export interface NumberedRow extends MetadataRow {
   rowid: number;
   may_be_new: number;
   date_tags_of: string | null;
+  picture: string | null;
 }
 
 /**

@@ -6,13 +6,17 @@ import type {
   DestinationRunResult,
 } from '../../../common/agencies/deliveries/destinations';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
+import { readIntoIndex } from '../../services/metadata/embedded/embedded-import';
 import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
+import { isDoubtful } from '../../services/status-controller/replaced-files';
 import { NO_CSV, runCsvStep } from './csv-step';
 import { englishRunSummary } from './log';
 import type { RunContext } from './run-context';
 import { failedFile, runDestinationTransfer } from './transfer-step';
 
 const METADATA_WRITE_REASON = 'could not write its metadata into the file; not sent';
+const DOUBTFUL_REASON =
+  'may be a new file under an old name; not sent. Answer the question in its folder first';
 const BACKSLASH_TEXT = 'its name has a backslash, which a server may take for a folder — rename it';
 
 /** The CSV of the next run lists only what that run sends. */
@@ -80,14 +84,24 @@ export async function runFtpDestinationPipeline(run: RunContext): Promise<Destin
   return finish({ files, ...(await runCsvStep(run, csv.format, sent)) });
 }
 
-/** A server that only takes files gets title and keywords in no other way. Gives the photos where it failed. */
+/**
+ * A server that only takes files gets title and keywords in no other way. Gives the photos where it failed, and those that
+ * may be new: what is stored would replace their own texts.
+ */
 async function writeMetadataIntoPhotos(run: RunContext): Promise<DestinationFileOutcome[]> {
   const photos = run.files.filter((name) => SUPPORTED_EXTENSIONS.has(extname(name).toLowerCase()));
   const keptBack: DestinationFileOutcome[] = [];
   for (const [index, name] of photos.entries()) {
     if (run.signal.aborted) break;
     run.onProgress({ step: 'metadata', i: index + 1, n: photos.length, file: name });
-    const written = await writeStoredMetadata(join(run.folder, name));
+    const path = join(run.folder, name);
+    await readIntoIndex([path], run.signal);
+    if (isDoubtful(path)) {
+      run.log.warn(`${name}: ${DOUBTFUL_REASON}`);
+      keptBack.push({ name, ok: false, reasonCode: 'doubtful', reason: DOUBTFUL_REASON });
+      continue;
+    }
+    const written = await writeStoredMetadata(path);
     if (typeof written === 'string') continue;
     run.log.warn(`${name}: could not write its metadata (${written.error}) — not sent`);
     keptBack.push({ name, ok: false, reasonCode: 'metadata', reason: METADATA_WRITE_REASON });

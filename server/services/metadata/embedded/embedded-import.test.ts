@@ -77,6 +77,11 @@ describe('what a file says', () => {
     ['"None" is no title', { 'IPTC:ObjectName': 'None', 'XMP-dc:Title': 'Real' }, { title: 'Real' }],
     ['IPTC goes before XMP', { 'IPTC:ObjectName': 'Größe', 'XMP-dc:Title': 'x' }, { title: 'Größe' }],
     [
+      'XMP where IPTC only lacks its letters, also in two lines',
+      { 'IPTC:Caption-Abstract': 'Hafen\rFoto: J?rg', 'XMP-dc:Description': 'Hafen\nFoto: Jörg' },
+      { description: 'Hafen Foto: Jörg' },
+    ],
+    [
       'a translated title has one that counts',
       { 'XMP-dc:Title-de': 'Meer', 'XMP-dc:Title': 'Sea' },
       { title: 'Sea' },
@@ -98,8 +103,8 @@ describe('what a file says', () => {
     ],
     [
       'one text of keywords is split',
-      { 'IPTC:Keywords': ' sea , sky;; sun ' },
-      { keywords: ['sea', 'sky', 'sun'] },
+      { 'IPTC:Keywords': ' sea , sky;; sun\nsand ' },
+      { keywords: ['sea', 'sky', 'sun', 'sand'] },
     ],
     [
       'what a drone notes as keywords is none',
@@ -109,8 +114,13 @@ describe('what a file says', () => {
     ['keywords of a list are not', { 'IPTC:Keywords': ['a, b', 'c'] }, { keywords: ['a, b', 'c'] }],
     [
       'categories and country',
-      { 'IPTC:Category': 'TRA', 'IPTC:SupplementalCategories': ['Sea', 'Sky'], 'XMP:Country': 'Peru' },
-      { category: 'TRA', category2: 'Sea', country: 'Peru' },
+      { 'IPTC:Category': 'SPO', 'IPTC:SupplementalCategories': ['nature', 'Sky'], 'XMP:Country': 'Peru' },
+      { category: 'Sports/Recreation', category2: 'Nature', country: 'Peru' },
+    ],
+    [
+      'a code of the press is no category',
+      { 'IPTC:Category': 'POL', 'IPTC:SupplementalCategories': ['Soccer'] },
+      { category: '', category2: '' },
     ],
     ['a clock that was never set', { 'EXIF:DateTimeOriginal': '0000:00:00 00:00:00' }, { dateCreated: null }],
   ])('%s', async (_case, tags, expected) => {

@@ -57,15 +57,10 @@ export async function hasOtherPicture(filePath: string, picture: string): Promis
   return found !== undefined && found !== picture;
 }
 
-/**
- * The same for another photo that the index knows elsewhere. Its record may have yet to follow, while an edited version is
- * the photo itself. Never fails.
- */
-export async function hasKnownPhoto(filePath: string, picture: string): Promise<boolean> {
-  const found = await markPicture(filePath);
-  if (found === undefined || found === picture) return false;
+/** Then the record of a photo with this picture may have yet to follow, while an edited version is the photo itself. */
+export function isKnownElsewhere(filePath: string, picture: string): boolean {
   const sql = 'SELECT 1 FROM image_metadata WHERE picture = ? AND file_path <> ?';
-  return prepared(sql).get(found, storedForm(filePath)) !== undefined;
+  return prepared(sql).get(picture, storedForm(filePath)) !== undefined;
 }
 
 /**
@@ -74,8 +69,12 @@ export async function hasKnownPhoto(filePath: string, picture: string): Promise<
  */
 const written = new Map<string, { state: string; picture?: string }>();
 
+/** Texts may go into the next card's photo before the index has read it: then it still counts as unread. */
 export function noteWritten(filePath: string, file: FileState, picture?: string): void {
-  prepared('UPDATE image_metadata SET picture = ? WHERE file_path = ?').run(picture, storedForm(filePath));
+  const note = prepared(`UPDATE image_metadata SET picture = @picture,
+      file_mtime = iif(picture IS @picture OR file_mtime >= @mtimeMs, file_mtime, min(file_mtime, 0))
+    WHERE file_path = @path`);
+  note.run({ path: storedForm(filePath), picture, mtimeMs: file.mtimeMs });
   // Many scans have one size and one date.
   if (!PLAIN_PIXELS.test(filePath)) written.set(filePath, { state: markOf(file), picture });
 }
@@ -95,16 +94,18 @@ interface SeenFile extends Partial<FileState> {
 
 /**
  * For what the index knows of these files, if it is still the same. Where it has no mark yet, another photo may have come
- * since it has read the file, whose texts it still holds.
+ * since it has read the file, whose texts it still holds. A file with another picture than before counts as unread, or the
+ * date of the next card's photo would pass for a corrected one.
  */
 export function notePictures(files: readonly SeenFile[]): void {
-  const note = prepared(`UPDATE image_metadata SET picture = @picture
+  const note = prepared(`UPDATE image_metadata SET picture = @picture,
+      file_mtime = iif(picture IS NULL AND file_mtime >= @mtimeMs, file_mtime, min(file_mtime, 0))
     WHERE file_path = @path AND picture IS NOT @picture
       AND (picture = @before OR (picture IS NULL AND coalesce(date_tags_of, @state) = @state))`);
   const noteAll = getDb().transaction(() => {
     for (const { path, picture, known, size = 0, mtimeMs = 0 } of files) {
       const [before, state] = [known?.picture, markOf({ size, mtimeMs })];
-      if (picture) note.run({ path: storedForm(path), picture, before, state });
+      if (picture) note.run({ path: storedForm(path), picture, before, state, mtimeMs });
     }
   });
   if (files.length > 0) withoutWaitingForDisk(noteAll);

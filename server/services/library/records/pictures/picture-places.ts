@@ -86,11 +86,11 @@ export const isLost = (place: Place): place is KnownPlace =>
 
 /**
  * Whether a file with the photo's picture may be the photo: copies are younger than what the index has met, or has last
- * read there. On a Mac they are not, and some drives do not tell.
+ * read there, and than their own time, which they keep. On a Mac they are not, and some drives do not tell.
  */
-export function isItself({ known }: KnownPlace, { birthtimeMs = 0 }: Place): boolean {
+export function isItself({ known }: KnownPlace, { birthtimeMs = 0, mtimeMs = 0 }: Place): boolean {
   const [, readMtimeMs = 0] = known.state?.split(' ').map(Number) ?? [];
-  return birthtimeMs < (known.metAt + 1) * 1000 || birthtimeMs <= readMtimeMs;
+  return birthtimeMs < (known.metAt + 1) * 1000 || birthtimeMs <= Math.min(readMtimeMs, mtimeMs);
 }
 
 /** Those whose pictures are not among the arrived ones. */

@@ -33,12 +33,7 @@ export const OperatePanel = memo(function OperatePanel({
 
   const onNavigateToFolder = navigation.openAndRevealFolder;
   return (
-    <Tabs.Root
-      className="flex h-full flex-col"
-      value={tab}
-      onValueChange={(next) => operate.set({ tab: next as OperateTab })}
-      activationMode="manual"
-    >
+    <Tabs.Root className="flex h-full flex-col" value={tab}>
       <OperateStatusTabs tabs={tabs} tasks={tasks} />
       <Tabs.Content key={tab} value={tab} className="flex min-h-0 flex-1 flex-col gap-2 overflow-auto p-2">
         {tab === 'all' && <OperateTaskList tasks={tasks} agencies={agencies} />}

@@ -20,7 +20,6 @@ const settings = ['package-lock.json', 'tools/build.mjs'];
 const OUTSIDE = [
   '@ffmpeg-installer/*',
   '@ffprobe-installer/*',
-  '@parcel/watcher',
   'better-sqlite3',
   'exiftool-vendored',
   'sharp',

@@ -65,6 +65,12 @@ test('all hear that the process has died, and a new one takes its place', async 
   await until(() => third.seen.size > 0);
 });
 
+test.skipIf(process.platform === 'win32')('Ctrl+C in the terminal does not reach the process', async () => {
+  await watch('Trip');
+  // It goes to the program's whole group.
+  expect(process.kill(-processes()[0]!.pid!, 0)).toBe(true);
+});
+
 test('the process ends when the program is killed', async () => {
   const program = spawn(
     process.execPath,

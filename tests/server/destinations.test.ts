@@ -13,6 +13,10 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { DestinationView, FtpProtocol, RunState } from '../../common/agencies/deliveries/destinations';
 import { readDebugLog } from '../../server/lib/logger/debug-log';
 import { stopAllRuns } from '../../server/lib/turns/run-slot';
+import {
+  holdFolderIndexing,
+  releaseFolderIndexing,
+} from '../../server/services/library/watch/folder-watcher';
 import { withoutFilesAtWork } from '../../server/services/status-controller/replaced-files';
 import {
   batchGetUploadRecords,
@@ -443,7 +447,17 @@ it('tells why files and CSV failed, without a local path', async () => {
   getDb().exec(
     "UPDATE image_metadata SET date_created = 'Wed Jul 01 2026 10:00:00 GMT+0000' WHERE title = 'Last card'",
   );
-  await start([...clips('a.mov', 'b.mov'), 'gone.mov', 'new.jpg'], { csv: { format: 'dreamstime' } });
+  // Nobody has looked at this one yet.
+  copyFileSync(at('new.jpg'), at('untold.jpg'));
+  holdFolderIndexing(at('untold.jpg'));
+  onTestFinished(() => releaseFolderIndexing(at('untold.jpg')));
+  getDb()
+    .prepare(`INSERT INTO image_metadata (file_path, file_mtime, title, date_created, picture)
+      SELECT ?, 1, title, date_created, 'earlier' FROM image_metadata WHERE title = 'Last card'`)
+    .run(at('untold.jpg'));
+  await start([...clips('a.mov', 'b.mov'), 'gone.mov', 'new.jpg', 'untold.jpg'], {
+    csv: { format: 'dreamstime' },
+  });
   const result = (await ended())?.result;
   // Three workers end in any order.
   expect(result?.files.toSorted((one, other) => one.name.localeCompare(other.name))).toMatchObject([
@@ -455,9 +469,23 @@ it('tells why files and CSV failed, without a local path', async () => {
       detail: "ENOENT: no such file or directory, open 'gone.mov'",
     },
     { name: 'new.jpg', reasonCode: 'doubtful' },
+    { name: 'untold.jpg', reasonCode: 'doubtful' },
   ]);
-  expect(readFileSync(at('new.jpg'))).toEqual(photo);
+  for (const name of ['new.jpg', 'untold.jpg']) expect(readFileSync(at(name))).toEqual(photo);
   expect(result?.csv).toMatchObject({ state: 'failed', reason: '553 Not here' });
+});
+
+it('sends photos that the index cannot take in, as on a full disk', async () => {
+  const { start, ended } = await destination('ftp');
+  getDb().exec(`CREATE TRIGGER full BEFORE INSERT ON image_metadata
+    BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`);
+  onTestFinished(() => void getDb().exec('DROP TRIGGER full'));
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'navy' } }).toFile(at('a.jpg'));
+  await start(['a.jpg', ...clips('b.mov')]);
+  expect((await ended())?.result?.files).toMatchObject([
+    { name: 'a.jpg', ok: true },
+    { name: 'b.mov', ok: true },
+  ]);
 });
 
 it('ends a run without a connection in an error, and accepts a new host key once it is saved again', async () => {

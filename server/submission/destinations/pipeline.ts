@@ -6,6 +6,7 @@ import type {
   DestinationRunResult,
 } from '../../../common/agencies/deliveries/destinations';
 import { SUPPORTED_EXTENSIONS } from '../../../common/agencies/still-extensions';
+import { isOtherShot } from '../../services/metadata/embedded/awaited-photos';
 import { readIntoIndex } from '../../services/metadata/embedded/embedded-import';
 import { writeStoredMetadata } from '../../services/metadata/embedded/write-back';
 import { isDoubtful } from '../../services/status-controller/replaced-files';
@@ -95,8 +96,9 @@ async function writeMetadataIntoPhotos(run: RunContext): Promise<DestinationFile
     if (run.signal.aborted) break;
     run.onProgress({ step: 'metadata', i: index + 1, n: photos.length, file: name });
     const path = join(run.folder, name);
-    await readIntoIndex([path], run.signal);
-    if (isDoubtful(path)) {
+    // An index that cannot be written holds up no file.
+    await readIntoIndex([path], run.signal).catch(() => {});
+    if (isDoubtful(path) || (await isOtherShot(path))) {
       run.log.warn(`${name}: ${DOUBTFUL_REASON}`);
       keptBack.push({ name, ok: false, reasonCode: 'doubtful', reason: DOUBTFUL_REASON });
       continue;

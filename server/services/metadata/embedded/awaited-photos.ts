@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises';
-import { photoTimeOf } from '../../status-controller/replaced-files';
+import { photoTimeAt, photoTimeOf } from '../../status-controller/replaced-files';
 import { prepared } from '../../storage/database';
 import { storedForm } from '../../storage/stored-paths';
 import { markOf } from '../dates/stored-date-tags';
@@ -44,6 +44,16 @@ export async function withoutEarlierTexts(
   const now = await doubtfulSecond(filePath);
   const isFor = (field: FileField) => !now || !takenAt[field] || takenAt[field] === now;
   return Object.fromEntries(Object.entries(texts).filter(([field]) => isFor(field as FileField)));
+}
+
+/**
+ * Whether the index has yet to take over what lies there, as when nobody has told of it, and knows a photo of another second
+ * at this path. Never fails.
+ */
+export async function isOtherShot(filePath: string): Promise<boolean> {
+  const known = photoTimeAt(filePath);
+  const now = known && (await doubtfulSecond(filePath).catch(() => undefined));
+  return now !== undefined && now !== known;
 }
 
 /**

@@ -20,10 +20,11 @@ export function rememberEdit({ known, picture }: KnownPlace): void {
   edits.set(known.picture!, alike);
 }
 
-/** Gives the places of these records. */
+/** Gives the places of these records. What was read there since is of the other picture, so the photo counts as unread. */
 export function takeBackEdits(before: string): string[] {
   const takeBack = prepared<{ path: string }>(
-    'UPDATE image_metadata SET picture = ? WHERE rowid = ? AND picture = ? RETURNING file_path AS path',
+    `UPDATE image_metadata SET picture = ?, file_mtime = min(file_mtime, 0) WHERE rowid = ? AND picture = ?
+     RETURNING file_path AS path`,
   );
   const found = edits.get(before) ?? [];
   edits.delete(before);

@@ -157,6 +157,20 @@ test('the refresh button tells a short press from a long one, by pointer and by 
   expect(presses).toEqual(['short', 'long', 'long']);
 });
 
+test.each([
+  ['finds no sale says so', { success: true, count: 0 }, 1],
+  ['finds some leaves it to the figures', { success: true, count: 3 }, 0],
+  ['fails does not say that there are none', { success: false, error: 'no answer' }, 0],
+])('a backfill that %s', async (_, ofGetty, told) => {
+  const results = { adobe: { success: true, count: 0 }, getty: ofGetty };
+  serveReport({ history: [], live: {} }, () => ({ backfillResults: results }));
+  render(<MsReportScreen />, inPage());
+  fireEvent.click(await screen.findByRole('button', { name: 'Backfill History' }));
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  await screen.findByText('Backfill History');
+  expect(notify.info).toHaveBeenCalledTimes(told);
+});
+
 test('the settings sum up the history, wait for a submission, and tell how a backfill went', async () => {
   running.push('shutterstock');
   const earnings = { history: [month('adobe', '2024-11', 1200), month('adobe', '2024-02', 0.5)], live: {} };

@@ -73,10 +73,16 @@ function storedEarnings({ queryClient }: EarningsActionContext): EarningsPayload
   return queryClient.getQueryData(earningsQuery.queryKey) ?? NO_EARNINGS;
 }
 
-/** Never rejects. */
+/** Never rejects. Where nothing was ever sold the report looks as before, and the user has waited for minutes. */
 export async function handleBackfillHistory(context: EarningsActionContext): Promise<void> {
   await unlockPortals(TRACKED_AGENCIES);
-  await ask(requestBackfill(), context);
+  const results = Object.values(await ask(requestBackfill(), context));
+  const { t } = context;
+  if (results.length > 0 && results.every(({ success, error, count }) => success && !error && !count))
+    notify.info(t('submission:earnings.backfillComplete'), {
+      description: t('submission:earnings.noData'),
+      duration: Infinity,
+    });
 }
 
 export function logEarnings({ history, live }: EarningsPayload): void {

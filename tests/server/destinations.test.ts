@@ -439,7 +439,8 @@ it('tells why files and CSV failed, without a local path', async () => {
   });
   rememberTitle(at('a.mov'), 'A clip');
   const taken = { IFD2: { DateTimeOriginal: '2026:07:08 10:00:00' } };
-  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
+  // No other test has this picture, or its record would follow.
+  await sharp({ create: { width: 8, height: 8, channels: 3, background: 'teal' } })
     .withExif(taken)
     .toFile(at('new.jpg'));
   const photo = readFileSync(at('new.jpg'));

@@ -209,7 +209,7 @@ it('reads of damaged release lists what can be read', () => {
 it('marks rows stale and stamps them', () => {
   for (const path of ['/lib/a.jpg', '/lib/sub/b.jpg', '/library/c.jpg']) saveMetadataCache(path, 9, record());
   expect(invalidateFolderMetadataCache('/lib')).toBe(2);
-  expect(getEditableMetadata('/lib/sub/b.jpg', 1)).toBeNull();
+  expect(getEditableMetadata('/lib/sub/b.jpg', 9)).toBeNull();
   expect(getEditableMetadata('/library/c.jpg', 9)).not.toBeNull();
 
   expect(updateMetadataMtime('/library/c.jpg', 12, 9)).toBe(true);

@@ -230,8 +230,8 @@ export function updateMetadataMtime(filePath: string, mtime: number, before: num
 
 /** Marks every row under the folder stale, at any depth; tells how many. */
 export function invalidateFolderMetadataCache(folderPath: string): number {
-  // The mark of an empty file is lower.
-  const sql = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WHERE ${UNDER_FOLDER}`;
+  // What is lower says more: that the file was empty, or that another picture has come and nobody has read it.
+  const sql = `UPDATE image_metadata SET file_mtime = min(file_mtime, 1) WHERE ${UNDER_FOLDER}`;
   return prepared(sql).run(folderBounds(folderPath)).changes;
 }
 

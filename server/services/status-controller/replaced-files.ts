@@ -8,8 +8,8 @@ import { getProcessingInfoForFiles } from './queue/processing-state';
 
 /*
  * Cameras begin each card with the same names, so another program may put a new photo into the place of an old one. It may
- * also have edited that one, or dated it anew. Only the user knows, so the file is marked, and the page asks. Until then it
- * counts as the old one.
+ * also have edited that one, or dated it anew. Where the picture does not tell, only the user knows, so the file is marked,
+ * and the page asks. Until then it counts as the old one.
  */
 
 /** Numbering a series anew takes other programs a while. */

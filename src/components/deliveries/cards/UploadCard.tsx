@@ -37,7 +37,7 @@ export function UploadCard({
     <section
       aria-label={name}
       className={cn(
-        'flex flex-col gap-1 rounded-md border border-l-3 px-3 py-2',
+        'flex flex-col gap-1 rounded-md border border-l-3 p-2',
         running && 'border-y-primary/60 border-r-primary/60',
         colors.border,
         colors.tint,
@@ -46,7 +46,7 @@ export function UploadCard({
       <div className="flex flex-wrap items-center gap-1">
         <div
           className={cn(
-            'flex min-w-0 flex-auto items-center gap-2 text-xs font-semibold tracking-wide',
+            'flex min-w-0 flex-auto items-center gap-1.5 text-xs font-semibold tracking-wide',
             colors.name,
           )}
         >

@@ -52,7 +52,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
     return (
       <section
         aria-label={name}
-        className="flex items-center gap-2 rounded-md border px-3 py-2 text-muted-foreground grayscale"
+        className="flex items-center gap-1.5 rounded-md border p-2 text-muted-foreground grayscale"
       >
         {heading}
         <span className="text-xs">{t('ai.blocked')}</span>
@@ -68,7 +68,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
     <section
       aria-label={name}
       className={cn(
-        'flex flex-col gap-1 rounded-md border border-l-3 px-3 py-2',
+        'flex flex-col gap-1 rounded-md border border-l-3 p-2',
         task && isUnderWay(task) && 'border-y-primary/60 border-r-primary/60',
         task?.status === 'done' && tone === 'emerald' && 'border-y-success/40 border-r-success/40',
         colors.border,
@@ -76,7 +76,7 @@ export function TaskCard(props: TaskCardProps): ReactElement {
       )}
     >
       {/* In a narrow panel the buttons go below the name, which would be cut off. */}
-      <div className="flex flex-wrap items-center justify-end gap-x-2 gap-y-1">
+      <div className="flex flex-wrap items-center justify-end gap-x-1.5 gap-y-1">
         {heading}
         {actions}
       </div>

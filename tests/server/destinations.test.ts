@@ -448,13 +448,13 @@ it('tells why files and CSV failed, without a local path', async () => {
   getDb().exec(
     "UPDATE image_metadata SET date_created = 'Wed Jul 01 2026 10:00:00 GMT+0000' WHERE title = 'Last card'",
   );
-  // Nobody has looked at this one yet.
+  // Nobody has looked at this one yet. The index knows the size and time of the earlier one, as it does of all it has read.
   copyFileSync(at('new.jpg'), at('untold.jpg'));
   holdFolderIndexing(at('untold.jpg'));
   onTestFinished(() => releaseFolderIndexing(at('untold.jpg')));
   getDb()
-    .prepare(`INSERT INTO image_metadata (file_path, file_mtime, title, date_created, picture)
-      SELECT ?, 1, title, date_created, 'earlier' FROM image_metadata WHERE title = 'Last card'`)
+    .prepare(`INSERT INTO image_metadata (file_path, file_mtime, title, date_created, picture, date_tags_of)
+      SELECT ?, 1, title, date_created, 'earlier', '1 1' FROM image_metadata WHERE title = 'Last card'`)
     .run(at('untold.jpg'));
   await start([...clips('a.mov', 'b.mov'), 'gone.mov', 'new.jpg', 'untold.jpg'], {
     csv: { format: 'dreamstime' },

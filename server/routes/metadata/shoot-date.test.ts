@@ -63,6 +63,12 @@ it.each<[string, Record<string, string>, string, object]>([
     '',
     { date: '2024-04-22', origin: 'file', fileSource: 'dateTaken' },
   ],
+  [
+    'the day that somebody has typed for the press',
+    { 'IPTC:DateCreated': '2024:04:22' },
+    '',
+    { date: '2024-04-22', origin: 'file', fileSource: 'dateTaken' },
+  ],
   ['the time of the file', {}, '', { date: '1995-03-04', origin: 'mtime' }],
   [
     'the typed day, and its own when that is another',

@@ -1,10 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { addNikonClock } from '../../../../tests/camera-notes';
 import { openMemoryDatabase } from '../../../../tests/memory-database';
+import { getExifTool } from '../../media/exiftool-client';
 import { FFMPEG_BIN, spawnLong } from '../../media/ffmpeg';
 import { fixVideoFps } from '../../media/video-tools/fps-fix';
 import { muteVideo } from '../../media/video-tools/mute-video';
@@ -109,4 +111,21 @@ test.each([
   await copyFile(await film('testsrc2', codec), card);
   await film('testsrc', codec);
   expect(await arrive()).toEqual([join(folder, 'DJI_0001_01.MP4')]);
+});
+
+test('of scans that know only their day, the second is no duplicate of the first', async () => {
+  const scan = join(folder, 'scan.tif');
+  const card = [{ name: 'scan.tif', path: scan }];
+  const library = join(folder, 'library');
+  mkdirSync(library);
+  const bringIn = async (background: string) => {
+    await sharp({ create: { width: 8, height: 8, channels: 3, background } })
+      .tiff({ compression: 'none' })
+      .toFile(scan);
+    await getExifTool().write(scan, { DateCreated: '2004:06:01' }, ['-overwrite_original']);
+    return (await importFiles(card, library, 'skip same shot', copyFile)).saved;
+  };
+  expect(await bringIn('red')).toEqual([join(library, 'scan.tif')]);
+  expect(await bringIn('blue')).toEqual([join(library, 'scan_01.tif')]);
+  expect(await bringIn('red')).toEqual([]);
 });

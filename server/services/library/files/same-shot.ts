@@ -21,12 +21,15 @@ export async function isSameShot(path: string, otherPath: string): Promise<boole
   // File systems cut off different parts of a millisecond.
   const isSameTime = Math.abs(Number(shot?.date) - Number(otherShot?.date)) < 2;
   const isSameSize = file.size === other.size;
-  if (isSameTime && isSameSize && shot?.origin === 'file') return true;
+  if (isSameTime && isSameSize && shot?.origin === 'file' && !mayBeTyped(shot.date)) return true;
   // A phone does not tell the times of its files.
   if (!isSameTime && !isSameSize) return false;
   const picture = await pictureOf(path).catch(() => undefined);
   return picture !== undefined && picture === (await pictureOf(otherPath).catch(() => undefined));
 }
+
+/** Many scans are given one day or hour, and without compression one size. Time zones begin at quarters of an hour. */
+const mayBeTyped = (date: Date) => date.getTime() % (15 * 60_000) === 0;
 
 /**
  * When it was taken. Of a clip the date that every changed copy gets, and not the one for the agencies: that also goes by

@@ -110,6 +110,16 @@ it.each<[string, () => Promise<string>, string]>([
     '2024-06-02',
   ],
   ['the clock of a Sony in Tokyo', () => sonyClip('2024-06-02T01:00:00+09:00'), '2024-06-02'],
+  ['the container of an MKV, which is in UTC', () => mkvClip('2024-06-03T01:00:00Z'), '2024-06-02'],
+  [
+    'the container, not by what somebody has typed for the year',
+    () =>
+      clip('typed.mp4', {
+        'QuickTime:CreateDate': '2024:06:02 16:00:00+00:00',
+        'XMP-photoshop:DateCreated': '2024:01:01',
+      }),
+    '2024-06-02',
+  ],
 ])('gives agencies the day by %s', async (_case, make, day) => {
   const date = firstShootDate((await readDateTags(await make())).tags);
   expect(date && formatShootDateKey(date)).toBe(day);
@@ -124,6 +134,15 @@ async function goProClip(clock: string, utc: string): Promise<string> {
 async function sonyClip(clock: string): Promise<string> {
   const path = await clip('sony.mp4', { 'QuickTime:CreateDate': '2024:06:01 16:00:00+00:00' });
   addSonyClock(path, clock);
+  return path;
+}
+
+async function mkvClip(utc: string): Promise<string> {
+  const path = join(folder, 'clip.mkv');
+  const date = ['-metadata', `creation_time=${utc}`];
+  execFileSync(FFMPEG_BIN, ['-i', join(folder, 'source.mp4'), '-c', 'copy', ...date, path], {
+    stdio: 'ignore',
+  });
   return path;
 }
 

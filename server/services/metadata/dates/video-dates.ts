@@ -5,6 +5,7 @@ import { errorText } from '../../../lib/error-text';
 import { debugError } from '../../../lib/logger/debug-log';
 import { execFileAsync } from '../../../lib/process-gateway';
 import { getExifTool } from '../../media/exiftool-client';
+import { isVideoFile } from '../../sources/scanner';
 
 /**
  * The capture date of videos. Copying or converting one gives the new file today as its creation date; these
@@ -23,6 +24,12 @@ const EMBEDDED_DATE_TAGS = [
   // A Sony's own notes, with the offset of its clock.
   'CreationDateValue',
 ] as const;
+
+/**
+ * All that an MKV or a photo for the press may have. In clips people also write the day of a release there, or 1 January for
+ * a year, so that only a moment in UTC counts, as an MKV has it.
+ */
+const OTHER_DATE_TAGS = ['DateTimeOriginal', 'DateCreated'] as const;
 
 /**
  * The capture date that the file itself holds, read as its container means it, also where a camera has written what its
@@ -49,8 +56,12 @@ export async function readEmbeddedDateTags(filePath: string): Promise<DateTags> 
       defaultVideosToUTC: false,
     };
     const found: Tags & { CreationDateValue?: unknown } = await getExifTool().read(filePath, options);
-    const tags = EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])).filter((text) => text !== '');
-    return { tags, isWhole: !found.errors?.length };
+    const others = OTHER_DATE_TAGS.map((tag) => textOfTag(found[tag]));
+    const tags = [
+      ...EMBEDDED_DATE_TAGS.map((tag) => textOfTag(found[tag])),
+      ...(isVideoFile(filePath) ? others.filter((text) => text.endsWith('Z')) : others),
+    ];
+    return { tags: tags.filter((text) => text !== ''), isWhole: !found.errors?.length };
   } catch (error) {
     debugError('video-date', `readEmbeddedCreateDate failed for ${filePath}: ${errorText(error)}`);
     return { tags: [], isWhole: false };

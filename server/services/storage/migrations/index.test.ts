@@ -37,9 +37,9 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 87 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 87 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 87 });
+    const versions = Array.from({ length: 88 }, (_, index) => index + 1).filter((version) => version !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion: 88 });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 88 });
   });
 
   test.each([
@@ -238,16 +238,21 @@ describe('an old database', () => {
     ]);
   });
 
-  test('reads those dates of files anew that tell their offset', () => {
-    const row = (path: string, tag: string) => `('${path}', 1, '["2024-06-09T12:00:00Z","${tag}"]', '7 1')`;
+  test.each([
+    [78, 'that tell their offset', ['/east.MOV', '/west.mp4']],
+    [88, 'that seemed to be missing, or are in UTC in a photo', ['/none', '/zero', '/canon.cr3']],
+  ])('%i reads those dates of files anew %s', (version, _, paths) => {
+    const row = (path: string, tags: string) => `('${path}', 1, '[${tags}]', '7 1')`;
     const db = migrated(
-      78,
+      version,
       `INSERT INTO image_metadata (file_path, file_mtime, date_tags, date_tags_of) VALUES
-       ${row('/east', '2024-06-02T00:30:00+09:00')}, ${row('/west', '2024-06-02T00:30:00-04:00')},
-       ${row('/utc', '2024-06-02T00:30:00Z')}, ${row('/none', '2024:06:02 00:30:00')}`,
+       ${row('/east.MOV', '"2024-06-09T12:00:00Z","2024-06-02T00:30:00+09:00"')},
+       ${row('/west.mp4', '"2024-06-09T12:00:00Z","2024-06-02T00:30:00-04:00"')},
+       ${row('/utc.mp4', '"2024-06-02T00:30:00Z"')}, ${row('/photo', '"2024:06:02 00:30:00"')}, ${row('/none', '')},
+       ${row('/zero', '"0000-00-00T00:00:00Z"')}, ${row('/canon.cr3', '"2024-06-02T00:30:00Z"')}`,
     );
     const isEmpty = 'SELECT file_path FROM image_metadata WHERE date_tags IS NULL';
-    expect(values(db, `${isEmpty} AND date_tags_of = '7 1'`)).toEqual(['/east', '/west']);
+    expect(values(db, `${isEmpty} AND date_tags_of = '7 1'`)).toEqual(paths);
   });
 
   test('takes no code of the press for a category', () => {

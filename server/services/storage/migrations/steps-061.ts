@@ -244,4 +244,13 @@ export const steps061: readonly Migration[] = [
     description: 'Read the dates of clips anew, which may also stand in the notes of a Sony',
     up: `UPDATE image_metadata SET date_tags = NULL WHERE date_tags LIKE '%Z"%'`,
   },
+  {
+    version: 88,
+    description: 'Read the dates anew of files that seemed to have none, and of photos that have one in UTC',
+    up: `
+      UPDATE image_metadata SET date_tags = NULL
+      WHERE date_tags NOT LIKE '["2%'
+        OR (date_tags LIKE '%Z"%' AND file_path NOT LIKE '%.mp4' AND file_path NOT LIKE '%.mov');
+    `,
+  },
 ];

@@ -33,6 +33,8 @@ it.each<[string, Record<string, string>, string[], { isUtf8: boolean; undated: b
     { isUtf8: true, undated: false },
   ],
   ['its date in XMP', { 'XMP-xmp:CreateDate': '2024:05:01 10:00:00' }, [], { isUtf8: true, undated: false }],
+  ['its day in XMP', { 'XMP-photoshop:DateCreated': '2024:05:01' }, [], { isUtf8: true, undated: false }],
+  ['its day in IPTC', { 'IPTC:DateCreated': '2024:05:01' }, [], { isUtf8: true, undated: false }],
 ])('what a JPEG with %s says without ExifTool', async (name, tags, args, { isUtf8, undated }) => {
   const path = join(folder, `${name}.jpg`);
   await sharp({ create: { width: 8, height: 8, channels: 3, background: '#246' } }).toFile(path);

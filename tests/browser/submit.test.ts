@@ -133,4 +133,5 @@ it('tells of a run that refused every file before the page could see it under wa
   await press('Submit');
   await press('Continue');
   await says('section[aria-label="ShutterStock"]', '1 sent · ✓0 · ✗1');
+  await says('section[aria-label="ShutterStock"]', 'Files with no categories were not sent');
 });

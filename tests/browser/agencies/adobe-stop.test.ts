@@ -52,6 +52,15 @@ test('a file that is renamed after a Stop waits while its copy may still arrive'
   expect(sorted('pending')).toEqual(['a.jpg']);
 });
 
+test('a photo that was renamed since is told by the name under which it waits at Adobe', async () => {
+  await photos('a.jpg');
+  await run({ dryRun: true });
+  renameSync(at('a.jpg'), at('b.jpg'));
+  updateFilePathInDb(at('a.jpg'), at('b.jpg'));
+  expect((await run()).said).toContain('It waits unsubmitted on Adobe Stock as a.jpg');
+  expect(adobe.entries().length).toBe(1);
+});
+
 test('what is found of a file stays with it when names shift as the run begins', async () => {
   await photos('a.jpg', 'b.jpg');
   adobe.state.delays.listing = 100;

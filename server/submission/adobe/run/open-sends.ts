@@ -26,8 +26,10 @@ import { recordChunk } from '../../core/chunk-record';
 import { countOf, emitBrowser, emitFile, listNames } from '../../core/run-voice';
 import { transitFinder, transitsTo } from '../../core/same-name/in-transit';
 import { recordAccepted, settle } from '../../core/same-name/portal-session-memory';
+import { sameNameKey } from '../../core/same-name/same-name-guard';
 import { recordSameNameRefusals, type SameNameRefusal } from '../../core/same-name/same-name-guard-record';
-import type { MatchResult } from '../portal/batch-result';
+import type { MatchResult, PageUpload } from '../portal/batch-result';
+import { readShownUploads } from '../portal/page/uploads-page';
 import { classifyAdobeHistory, fetchAdobeContentHistories } from '../readers/content-history';
 import { type AdobeRun, log, type PlannedChunk } from './context';
 
@@ -42,8 +44,13 @@ const LOOKUP_MS = 120_000;
 const READ_BACK_LOOKS = 3;
 const READ_BACK_PAUSE_MS = 2000;
 
-const SEND_UNCONFIRMED_MESSAGE =
-  'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or look on Adobe. If it still waits there, submit it first, then use Mark as Submitted in CVO. If it is not there at all, clear its status.';
+type WaitReason = Pick<SameNameRefusal, 'kind' | 'detail'>;
+
+const NO_ANSWER: WaitReason = {
+  kind: 'metadata-excluded',
+  detail:
+    'An earlier run uploaded this file, and Adobe does not say what became of it. It was not sent again: try later, or look on Adobe, under the name that it had then. If it still waits there, submit it first, then use Mark as Submitted in CVO. If it is not there at all, clear its status.',
+};
 
 export interface OpenSend {
   name: string;
@@ -112,6 +119,7 @@ export async function settleEarlierSends(
 
   emitBrowser(run.emit, `Asking Adobe about ${countOf(sends.length)} that an earlier run uploaded…`);
   const { taken, pending, gone, unknown } = await askFates(run, sends);
+  const shown = pending.length > 0 ? await readShownUploads(run.session.page).catch(() => null) : null;
   if (run.signal.aborted) return null;
   recordTaken(run, plan, taken);
   withdrawSends(gone);
@@ -127,11 +135,12 @@ export async function settleEarlierSends(
     emitFile(run.emit, name, 'skipped', { error: 'Already submitted', sentBefore: true });
   run.summary.totalFiles -= taken.length;
   run.summary.skipped += taken.length;
-  const leftOut = new Set(pathsOf([...taken, ...pending, ...unknown]));
-  for (const chunk of plan) {
-    refuse(run, chunk, pending, { kind: 'same-name-on-portal' });
-    refuse(run, chunk, unknown, { kind: 'metadata-excluded', detail: SEND_UNCONFIRMED_MESSAGE });
-  }
+  const reasons = new Map<string, WaitReason>([
+    ...pending.map((send) => [send.path, whyItWaits(send, shown)] as const),
+    ...unknown.map(({ path }) => [path, NO_ANSWER] as const),
+  ]);
+  for (const chunk of plan) refuse(run, chunk, reasons);
+  const leftOut = new Set([...pathsOf(taken), ...reasons.keys()]);
   return plan
     .map((chunk) => ({ ...chunk, metas: chunk.metas.filter(({ absPath }) => !leftOut.has(absPath)) }))
     .filter((chunk) => chunk.metas.length > 0);
@@ -172,16 +181,24 @@ function recordTaken(run: AdobeRun, plan: readonly PlannedChunk[], taken: readon
   }
 }
 
+/** The user may have renamed it since, and would look there for a name that he does not find. */
+function whyItWaits({ name, id }: KnownSend, shown: readonly PageUpload[] | null): WaitReason {
+  const nameThere = shown?.find((upload) => upload.id === id)?.originalName ?? name;
+  if (sameNameKey(nameThere) === sameNameKey(name)) return { kind: 'same-name-on-portal' };
+  const detail = `It waits unsubmitted on Adobe Stock as ${nameThere}. Submit or delete it there.`;
+  return { kind: 'metadata-excluded', detail };
+}
+
 /** The same-name check cannot always read the portal's list, and would let them go. */
 function refuse(
   run: AdobeRun,
   { contentType, metas }: PlannedChunk,
-  sends: readonly OpenSend[],
-  reason: Pick<SameNameRefusal, 'kind' | 'detail'>,
+  reasons: ReadonlyMap<string, WaitReason>,
 ): void {
-  const paths = new Set(pathsOf(sends));
-  const held = metas.filter(({ absPath }) => paths.has(absPath));
-  const refused = held.map(({ file: name, absPath }) => ({ name, absPath, ...reason }));
+  const refused = metas.flatMap(({ file: name, absPath }) => {
+    const reason = reasons.get(absPath);
+    return reason ? { name, absPath, ...reason } : [];
+  });
   const startedAt = new Date().toISOString();
   recordSameNameRefusals({
     ...run,

@@ -35,6 +35,7 @@ export async function readRows(
   const startedAt = new Date().toISOString();
   const rows: ShutterstockRunRow[] = [];
   const rejected: RejectedFile[] = [];
+  const lacks = new Set<string>();
   for (const [index, found] of files.entries()) {
     if (signal.aborted) return null;
     emitStage(emit, 'csv-generation', `Reading metadata (${index + 1}/${files.length}): ${found.basename}`);
@@ -47,9 +48,13 @@ export async function readRows(
     emitFile(emit, row.filename, 'skipped', { error: LACKS[kind] });
     summary.skipped += 1;
     rejected.push({ absPath: row.absPath, kind });
+    lacks.add(LACKS[kind].toLowerCase());
   }
   log(`metadata: ${rows.length} valid, ${rejected.length} skipped`);
   recordRejectedFiles(run, rejected, startedAt);
+  // The submission may have other runs, which did send theirs.
+  if (rows.length === 0)
+    summary.advice = `Files with ${[...lacks].join(' or ')} were not sent. Complete them, and submit again.`;
   return rows;
 }
 

@@ -5,7 +5,13 @@ import { defineConfig } from 'vitest/config';
 process.env.NODE_ENV = 'test';
 
 /** A busy machine is slow, not wrong: the limits are for tests that hang. */
-const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 120_000 } } };
+const patience = {
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 120_000 } },
+  // Without it, two photos that differ are compared for hours once a test fails.
+  diff: { truncateThreshold: 1000 },
+};
 
 const node = {
   ...patience,
@@ -15,6 +21,7 @@ const node = {
 
 export default defineConfig({
   test: {
+    reporters: ['default', './tests/hanging-file.ts'],
     projects: [
       {
         test: {

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { rmSync } from 'node:fs';
-import { buildSync } from 'esbuild';
+import { build } from 'esbuild';
 
 export interface KillableServer {
   process: ChildProcess;
@@ -12,7 +12,7 @@ export interface KillableServer {
 /** A server in a process of its own, on the library below `home`. `contents` starts it, and first sends its port. */
 export async function startKillableServer(home: string, contents: string): Promise<KillableServer> {
   const outfile = `dist/server/killable-${process.pid}.js`;
-  buildSync({
+  await build({
     stdin: { contents, resolveDir: '.' },
     outfile,
     bundle: true,

@@ -1,11 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { copyFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isBatchActive } from '../../server/ai/core/batch-state';
 import { getExifTool } from '../../server/services/media/exiftool-client';
-import { FFMPEG_BIN } from '../../server/services/media/ffmpeg';
+import { FFMPEG_BIN, spawnPromise } from '../../server/services/media/ffmpeg';
 import { STOCK_REPLY, startModelServer } from '../stand-ins/models/model-server';
 import { address, askServer, element, library, page, press, runPage } from './helpers/page-session';
 
@@ -34,7 +33,7 @@ test('a shoot is described, stopped and finished; a photo is talked about; Auto 
   );
   const clip = join(shoot, 'clip.mp4');
   const source = ['-f', 'lavfi', '-i', 'testsrc=d=6:s=320x240:r=25'];
-  execFileSync(FFMPEG_BIN, ['-v', 'error', ...source, '-pix_fmt', 'yuv420p', clip]);
+  await spawnPromise(FFMPEG_BIN, [...source, '-pix_fmt', 'yuv420p', clip]);
 
   const model = await startModelServer();
   onTestFinished(() => model.close());

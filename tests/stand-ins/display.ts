@@ -7,6 +7,7 @@ export async function startDisplay(): Promise<{ name: string; program: ChildProc
   });
   const number = await new Promise((resolve, reject) => {
     program.on('error', reject);
+    program.on('exit', () => reject(new Error('Xvfb has ended without a screen')));
     program.stdio[3]?.once('data', (data) => resolve(String(data).trim()));
   });
   return { name: `:${number}`, program };

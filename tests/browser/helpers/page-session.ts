@@ -10,7 +10,7 @@ import { hiddenChrome } from '../../stand-ins/chrome';
 import { steady } from './steady-page';
 
 let running: RunningServer;
-let browser: Browser;
+let browser: Browser | undefined;
 /** Where the page is. */
 export let address: string;
 /** A browser window of its own for each test, with nothing stored from the last one. */
@@ -23,7 +23,6 @@ export function runPage(): void {
   beforeAll(async () => {
     running = await createServer({ port: 0, staticDir: 'dist/page' });
     address = `https://localhost:${running.port}/`;
-    browser = await launchChrome({ executablePath: hiddenChrome, acceptInsecureCerts: true });
   });
 
   afterAll(async () => {
@@ -35,14 +34,19 @@ export function runPage(): void {
   beforeEach(async () => {
     failures = [];
     library = mkdtempSync(join(tmpdir(), 'corvalo-page-'));
+    browser ??= await launchChrome({ executablePath: hiddenChrome, acceptInsecureCerts: true });
     const context = await browser.createBrowserContext();
     page = steady(await context.newPage());
     await page.setViewport({ width: 1400, height: 900 });
     page.on('pageerror', (error) => failures.push(String(error)));
   });
 
-  afterEach(async () => {
-    await page.browserContext().close();
+  afterEach(async ({ task }) => {
+    if (task.result?.state === 'fail') {
+      // One that hangs would hold up each further test until its limit.
+      browser?.process()?.kill('SIGKILL');
+      browser = undefined;
+    } else await page.browserContext().close();
     await rm(library, { recursive: true, force: true, maxRetries: 5 });
     expect(failures).toEqual([]);
   });

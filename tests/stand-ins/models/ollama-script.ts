@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
-import { buildSync } from 'esbuild';
+import { build } from 'esbuild';
 import { findFreePort } from '../../../desktop/start/free-port';
 import type { ModelState } from './model-server';
 
@@ -24,7 +24,7 @@ export async function installOllamaScript(folder: string, options: OllamaScriptO
   const port = options.port ?? (await freePort());
   const program = join(folder, 'ollama');
   const journal = join(folder, 'ollama-starts.log');
-  const { outputFiles } = buildSync({
+  const { outputFiles } = await build({
     stdin: {
       resolveDir: import.meta.dirname,
       contents: `

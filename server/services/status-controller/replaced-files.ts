@@ -78,20 +78,26 @@ export function noteClipFacts(path: string, { creationTime, duration }: ClipFact
     timesBefore(dirname(path));
     return;
   }
-  const written = stored && !stored.duration ? beforeWriting.get(path) : undefined;
+  const replaced = replacedClip(path, { creationTime, duration });
   beforeWriting.delete(path);
-  const known = written ?? stored;
-  if (!creationTime || !known?.duration || Math.abs(known.duration - duration) < SAME_LENGTH_S) return;
-  if (written && isExport(creationTime, written.since)) return;
-  compareTimes(path, CLIP_TIME, known.creationTime, creationTime);
+  if (replaced) compareTimes(path, CLIP_TIME, replaced.creationTime, creationTime);
 }
 
 /** Whether the page would ask, once these facts of the clip that lies there are noted. */
-export function isOtherClip(path: string, { creationTime, duration }: ClipFacts): boolean {
-  const known = clipFactsAt(path);
-  if (!known?.duration || !duration || Math.abs(known.duration - duration) < SAME_LENGTH_S) return false;
-  const [earlier, now] = [known.creationTime, creationTime].map((text) => CLIP_TIME.exec(text ?? '')?.[0]);
+export function isOtherClip(path: string, facts: ClipFacts): boolean {
+  const clips = [replacedClip(path, facts), facts];
+  const [earlier, now] = clips.map((clip) => CLIP_TIME.exec(clip?.creationTime ?? '')?.[0]);
   return earlier !== undefined && now !== undefined && earlier !== now;
+}
+
+/** What was known of the clip before this one was written there, if it had another length. */
+function replacedClip(path: string, { creationTime, duration }: ClipFacts): ClipFacts | undefined {
+  const stored = clipFactsAt(path);
+  const written = stored && !stored.duration ? beforeWriting.get(path) : undefined;
+  const known = written ?? stored;
+  if (!creationTime || !duration || !known?.duration) return undefined;
+  if (Math.abs(known.duration - duration) < SAME_LENGTH_S) return undefined;
+  return written && isExport(creationTime, written.since) ? undefined : known;
 }
 
 function clipFactsAt(path: string): ClipFacts | undefined {

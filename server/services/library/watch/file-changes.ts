@@ -18,6 +18,7 @@ import { findGone } from '../records/gone-files';
 import { folderOf, followMoved, mayBeRenamed, nameKey } from '../records/moved-outside';
 import { followPictures } from '../records/pictures/followed-pictures';
 import { forgetEdits } from '../records/pictures/noted-edits';
+import { waiting } from '../records/pictures/picture-places';
 import { rebaserOf } from '../records/rebase';
 import { deleteFileRecordsFromDb } from '../records/rekey-file';
 import { countFolderPathRows, updateFolderPathInDb } from '../records/rekey-folder';
@@ -110,8 +111,8 @@ export async function drainFileChanges(): Promise<void> {
   await giveBack();
   await registerFiles(arrived, (path, error) => log(`file add sync failed for ${path}: ${errorText(error)}`));
   try {
-    notePictures(pictures);
-    forgetSeen(seen);
+    notePictures(pictures.filter(({ path }) => !waiting.has(path)));
+    forgetSeen(seen.filter(([path]) => !waiting.has(path)));
   } catch (error) {
     log(`could not note pictures: ${errorText(error)}`);
   }

@@ -134,22 +134,33 @@ async function behindJpegTexts(read: Read, size: number): Promise<Extent | undef
   }
 }
 
-/** Not one of many fragments, which may be as black as that of another clip, nor an empty part before the real one. */
+/**
+ * Not one of many fragments, which may be as black as that of another clip, nor an empty part before the real one. Many
+ * programs give a copy its whole length at once: without an index it is still being written.
+ */
 async function findMediaData(read: Read, size: number): Promise<Extent | undefined> {
+  let media: Extent | undefined;
+  let hasIndex = false;
   for (let position = 0; position < size; ) {
     const head = await read(position, 16);
-    if (head.length < 8) return undefined;
+    if (head.length < 8) break;
     const short = head.readUInt32BE(0);
     const isLong = short === 1;
     const length = isLong ? Number(head.readBigUInt64BE(8)) : short || size - position;
     const headLength = isLong ? 16 : 8;
-    if (length < headLength) return undefined;
+    if (length < headLength) break;
     if (position + length > size) throw endsTooEarly();
     const start = position + headLength;
     const type = head.toString('latin1', 4, 8);
-    if (type === 'moof') return undefined;
-    if (type === 'mdat' && length > size / 2) return { start, length: length - headLength };
+    if (type === 'moof') break;
+    if (INDEXES.includes(type)) hasIndex = true;
+    if (type === 'mdat' && length > size / 2) media = { start, length: length - headLength };
+    if (media && hasIndex) return media;
     position += length;
   }
+  if (media) throw endsTooEarly();
   return undefined;
 }
+
+/** Of clips, and of photos in the same container. */
+const INDEXES = ['moov', 'meta'];

@@ -33,6 +33,7 @@ import { invalidateFolderMetadataCache, saveMetadataCache } from '../../../metad
 import { addWorkspace, invalidateSourceRoots } from '../../../sources/workspaces';
 import { commitBatch } from '../../../status-controller';
 import { closeDatabase, getDb } from '../../../storage/database';
+import { lookAtClips } from '../../watch/backfill';
 import {
   drainFileChanges,
   dropPendingFileChanges,
@@ -339,6 +340,39 @@ const SCENES: Scene[] = [
       for (const name of ['1.mp4', '2.mp4']) {
         move(name, `Sent/${name}`);
         move(`New/${name}`, name);
+      }
+    },
+    expected: { '1.mp4': 'x-', '2.mp4': 'y-', 'Sent/1.mp4': 'aa', 'Sent/2.mp4': 'bb' },
+  })),
+  ...[
+    'while a page shows them',
+    'with a long pause',
+    'while the program is started anew',
+    'which have their whole length at once',
+  ].map((how) => ({
+    what: `clips are moved, and the next ones are copied slowly, ${how}`,
+    before: reel,
+    happens: async () => {
+      for (const [index, letter] of ['x', 'y'].entries()) {
+        const name = `${index + 1}.mp4`;
+        move(name, `Sent/${name}`);
+        film(letter, name, index + 3);
+        const clip = readFileSync(at(name));
+        const half = clip.subarray(0, clip.length / 2);
+        const rest = Buffer.alloc(how.includes('length') ? clip.length - half.length : 0);
+        writeFileSync(at(name), Buffer.concat([half, rest]));
+        tell();
+        if (how.includes('page')) await lookAtClips(filesIn());
+        else await drainFileChanges();
+        // Then the index has known the moved one for long.
+        if (how.includes('pause'))
+          getDb().exec("UPDATE image_metadata SET cached_at = datetime('now', '-1 hour') WHERE title = ''");
+        if (how.includes('anew')) {
+          dropPendingFileChanges(() => true);
+          await followPicturesBelow(root, () => false);
+        }
+        writeFileSync(at(name), clip);
+        if (how.includes('page')) await lookAtClips(filesIn());
       }
     },
     expected: { '1.mp4': 'x-', '2.mp4': 'y-', 'Sent/1.mp4': 'aa', 'Sent/2.mp4': 'bb' },

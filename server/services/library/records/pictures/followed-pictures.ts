@@ -22,9 +22,11 @@ import {
   type KnownPlace,
   knownAt,
   lookAt,
+  noteWaiting,
   type Place,
   placesOf,
   READS_AT_ONCE,
+  waiting,
 } from './picture-places';
 
 /*
@@ -45,6 +47,7 @@ export async function followPictures(
   longestSearchMs = Infinity,
 ): Promise<readonly Place[]> {
   const places = await lookAround(paths, others, longestSearchMs);
+  await noteWaiting(places);
   const edited = findEdited(places);
   const versions = await findVersions(
     places.filter(isLost).filter((place) => !edited.has(place)),
@@ -64,13 +67,18 @@ export async function followPictures(
     if (followed) prepared(READ_AGAIN).run(storedForm(to));
     return followed;
   });
-  notePictures(places);
+  notePictures(places.filter(({ path }) => !waiting.has(path)));
   for (const place of findMissing(places)) if (!place.isGone) rememberEdit(place);
   return places.filter(({ path, picture }) => picture && knownAt(path)?.picture !== picture);
 }
 
-/** Another photo may have been read in its place. Its own time tells whether the page goes on asking. */
-const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0) WHERE file_path = ? AND may_be_new = 1`;
+/**
+ * Another photo may have been read in its place. Its own time tells whether the page goes on asking. That of a clip may be
+ * known already, and is not read again.
+ */
+const READ_AGAIN = `UPDATE image_metadata SET file_mtime = min(file_mtime, 0), may_be_new = ifnull(earlier_second <> (
+    SELECT substr(video_creation_time, 1, 19) FROM thumbnails WHERE source_path = file_path), 1)
+  WHERE file_path = ? AND may_be_new = 1`;
 
 /**
  * The same for all below the folder that have no mark yet: those of earlier versions, and what came while the program was
@@ -118,7 +126,7 @@ async function lookAround(
   await lookAtNew(paths);
   const wanted = new Set(places.values());
   const search = async () => {
-    const rest = [...others];
+    const rest = [...others, ...waiting];
     await lookAtNew(knownAmong(rest));
     const strangers = rest.filter((path) => !places.has(keyOf(path)));
     // Thousands may just be coming, and whoever has opened an edited photo need not wait for them. Another one is looked

@@ -1,4 +1,6 @@
 import { stat } from 'node:fs/promises';
+import { groupBy } from '../../../../../common/group-by';
+import { isOnlyInCloud } from '../../../../lib/entries';
 import { inTurns } from '../../../../lib/turns/in-turns';
 import type { FileState } from '../../../media/replace-original';
 import { markOf } from '../../../metadata/dates/stored-date-tags';
@@ -51,7 +53,7 @@ export async function lookAt(paths: readonly string[], isOver: () => boolean): P
       if (!file) return { path, known, isGone: gone.has(path) };
       const seen = await lookAtPicture(file);
       // Only its mark was missing: it has not just come, and nothing that is lost belongs to it.
-      if (known?.picture === null && known.isOld && known.state === stateOf(seen))
+      if (known?.picture === null && known.isOld && !waiting.has(path) && known.state === stateOf(seen))
         known.picture = seen.picture ?? null;
       return { ...seen, known };
     });
@@ -91,6 +93,28 @@ export const isLost = (place: Place): place is KnownPlace =>
 export function isItself({ known }: KnownPlace, { birthtimeMs = 0, mtimeMs = 0 }: Place): boolean {
   const [, readMtimeMs = 0] = known.state?.split(' ').map(Number) ?? [];
   return birthtimeMs < (known.metAt + 1) * 1000 || birthtimeMs <= Math.min(readMtimeMs, mtimeMs);
+}
+
+/**
+ * Files that have moved here from where another one is still being written. Until that is done, nobody can tell whether
+ * their records stay there, and a large clip takes a while.
+ */
+export const waiting = new Set<string>();
+
+/** To be called once all places are known from which these may have come. */
+export async function noteWaiting(places: readonly Place[]): Promise<void> {
+  const arrived = new Map(groupBy(places.filter(hasArrived), ({ picture }) => picture!));
+  const found = new Set<Place>();
+  for (const place of places) {
+    const { path, size, picture, known } = place;
+    const files = arrived.get(known?.picture ?? '');
+    if (!files || size === undefined || picture || (await isOnlyInCloud(path))) continue;
+    for (const file of files) if (isItself(place as KnownPlace, file)) found.add(file);
+  }
+  for (const place of places) {
+    if (found.has(place)) waiting.add(place.path);
+    else waiting.delete(place.path);
+  }
 }
 
 /** Those whose pictures are not among the arrived ones. */

@@ -157,7 +157,8 @@ export function isOk({ status }: { status: number }): boolean {
 
 /** For a portal at which status 0 means nothing but a failed request. */
 export function assertAnswered(answer: PortalAnswer): PortalAnswer {
-  if (answer.status === 0) throw new HttpFailure('unreachable', true, answer.error ?? 'No answer');
+  if (answer.status === 0)
+    throw new HttpFailure('unreachable', true, 'The website did not answer', answer.error);
   return answer;
 }
 

@@ -6,6 +6,8 @@ import { inPage } from '../../../../tests/page/test-page';
 import { checkPreflight } from '../../../lib/ai/preflight';
 import { useSettings } from '../../../lib/settings/settings';
 import { activeWork } from '../../../processing/active-work';
+import { runAiTask } from '../../../processing/tasks/ai/ai-tasks';
+import type { ProcessingTask } from '../../../processing/tasks/task';
 import { taskStore } from '../../../processing/tasks/task-store';
 import { AiReadiness } from './AiReadiness';
 import { AiRunSummaryDialog } from './AiRunSummaryDialog';
@@ -140,6 +142,7 @@ test('only the missing model is pulled, after asking, and both a failure and the
   await failWith(
     { code: 'model-missing', detail: 'e' },
     {
+      'POST /api/ai/batch': () => frames({ status: 'preflight_failed', code: 'model-missing', detail: 'e' }),
       'GET /api/ai/ollama/status': () => status,
       'POST /api/ai/ollama/pull': async (body) => {
         pulled.push(body);
@@ -149,16 +152,12 @@ test('only the missing model is pulled, after asking, and both a failure and the
       },
     },
   );
-  const redoablePaths = ['/p/a.jpg'];
-  const aiRunSummary = {
-    redoable: [],
-    contentErrors: [],
-    stopReason: null,
-    total: 1,
-    redoablePaths,
-    folder: '/p',
-  };
-  act(() => taskStore.set({ aiRunSummary }));
+  const refused = { id: 'a', folder: '/p', files: ['a.jpg'], batchGroup: 'bg-1' };
+  const task: ProcessingTask = { ...refused, type: 'ai', status: 'running', pipelineOptions: {}, logs: [] };
+  taskStore.set({ tasks: [task] });
+  await act(() => runAiTask(task));
+  const reason = 'Model "e" is not installed. Pull it, then try again.';
+  expect(taskStore.get()).toMatchObject({ tasks: [{ error: reason }], aiRunSummary: { stopReason: reason } });
   await press('Pull model');
   await screen.findByText('Download the AI models?');
   expect(pulled).toEqual([]);
@@ -176,6 +175,8 @@ test('only the missing model is pulled, after asking, and both a failure and the
   Object.assign(status, { extractModelFound: true });
   expect(screen.queryByText('a.jpg')).toBeNull();
   await press('Continue');
+  await screen.findByRole('dialog', { name: 'Some files could not be processed' });
+  expect([screen.queryByText(reason), taskStore.get().tasks]).toEqual([null, []]);
   await press('Retry these 1');
   await waitFor(() => expect(screen.queryAllByRole('dialog', { hidden: true })).toEqual([]));
 });

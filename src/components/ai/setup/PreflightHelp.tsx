@@ -1,7 +1,8 @@
-import { type ReactElement, useEffect } from 'react';
+import { type ReactElement, useCallback, useEffect } from 'react';
 import { useLlamacppSetup } from '../../../lib/ai/llamacpp/runtime';
 import { usePinnedOllamaStatus } from '../../../lib/ai/ollama/pinned';
 import { useOllamaSetupPrompt } from '../../../lib/ai/ollama/status';
+import { forgetRefusal } from '../../../processing/tasks/ai/ai-tasks';
 import { AiPreflightFailureDialog, type AiPreflightFailureDialogProps } from './AiPreflightFailureDialog';
 import { LlamacppSetupDialog } from './llamacpp/LlamacppSetupDialog';
 import { AiStatusBanner } from './ollama/AiStatusBanner';
@@ -15,10 +16,14 @@ export function PreflightHelp(
   const llamacpp = useLlamacppSetup();
   const pinned = usePinnedOllamaStatus();
   const { onDismiss } = props;
+  const onMended = useCallback(() => {
+    forgetRefusal();
+    onDismiss();
+  }, [onDismiss]);
   const hasModels = ollama.ollamaState.phase === 'ok';
   useEffect(() => {
-    if (hasModels) onDismiss();
-  }, [hasModels, onDismiss]);
+    if (hasModels) onMended();
+  }, [hasModels, onMended]);
 
   return (
     <>
@@ -37,13 +42,9 @@ export function PreflightHelp(
         onClose={llamacpp.dismiss}
         entryId={llamacpp.entryId}
         state={llamacpp}
-        onInstalled={onDismiss}
+        onInstalled={onMended}
       />
-      <PinnedOllamaDownloadDialog
-        open={pinned.showSetup}
-        onClose={pinned.dismiss}
-        onProvisioned={onDismiss}
-      />
+      <PinnedOllamaDownloadDialog open={pinned.showSetup} onClose={pinned.dismiss} onProvisioned={onMended} />
     </>
   );
 }

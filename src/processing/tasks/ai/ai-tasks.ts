@@ -17,6 +17,7 @@ import {
   deleteTasks,
   failStart,
   findTask,
+  forgetTasks,
   logStep,
   ownJobs,
   taskStore,
@@ -50,6 +51,8 @@ const records = new Map<string, AiRunFailures>();
  * reason it does: when the line is back, the account may be out of money.
  */
 const knownToWait = new Map<string, string | undefined>();
+/** Why the last batch that was refused at its start could not run. */
+let refusal: string | undefined;
 
 const log = (line: string) => logStep(line, 'ai-batch');
 const groupKeyOf = ({ batchGroup, id }: ProcessingTask) => batchGroup ?? `single-${id}`;
@@ -207,6 +210,7 @@ function applyEvent(batch: Batch, event: BatchProgress): void {
     case 'preflight_failed': {
       log(`SSE preflight_failed${how} — code=${code}`);
       const reason = preflightFailureText(code, event.detail, event.error);
+      refusal = reason;
       showFailure(task, reason);
       if (isCoordinatorManaged(task)) batch.stopReason = reason;
       else giveUpRequests(task, reason);
@@ -272,6 +276,15 @@ export function takeFromSummary(path: string): void {
   knownToWait.delete(path);
   const { aiRunSummary } = taskStore.get();
   if (aiRunSummary) taskStore.set({ aiRunSummary: withoutFiles(aiRunSummary, new Set([path])) });
+}
+
+/** What was missing is there now. The files are still offered for another try, but without that reason. */
+export function forgetRefusal(): void {
+  if (!refusal) return;
+  forgetTasks((task) => task.type === 'ai' && task.error === refusal && !isCoordinatorManaged(task));
+  const { aiRunSummary } = taskStore.get();
+  if (aiRunSummary?.stopReason === refusal)
+    taskStore.set({ aiRunSummary: { ...aiRunSummary, stopReason: null } });
 }
 
 export function dismissRunSummary(): void {

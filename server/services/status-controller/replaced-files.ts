@@ -78,32 +78,36 @@ export function noteClipFacts(path: string, { creationTime, duration }: ClipFact
     timesBefore(dirname(path));
     return;
   }
-  const replaced = replacedClip(path, { creationTime, duration });
-  beforeWriting.delete(path);
-  if (replaced) compareTimes(path, CLIP_TIME, replaced.creationTime, creationTime);
-}
-
-/** Whether the page would ask, once these facts of the clip that lies there are noted. */
-export function isOtherClip(path: string, facts: ClipFacts): boolean {
-  const clips = [replacedClip(path, facts), facts];
-  const [earlier, now] = clips.map((clip) => CLIP_TIME.exec(clip?.creationTime ?? '')?.[0]);
-  return earlier !== undefined && now !== undefined && earlier !== now;
-}
-
-/** What was known of the clip before this one was written there, if it had another length. */
-function replacedClip(path: string, { creationTime, duration }: ClipFacts): ClipFacts | undefined {
-  const stored = clipFactsAt(path);
   const written = stored && !stored.duration ? beforeWriting.get(path) : undefined;
+  beforeWriting.delete(path);
   const known = written ?? stored;
-  if (!creationTime || !duration || !known?.duration) return undefined;
-  if (Math.abs(known.duration - duration) < SAME_LENGTH_S) return undefined;
-  return written && isExport(creationTime, written.since) ? undefined : known;
+  if (!creationTime || !known?.duration || Math.abs(known.duration - duration) < SAME_LENGTH_S) return;
+  if (written && isExport(creationTime, written.since)) return;
+  compareTimes(path, CLIP_TIME, known.creationTime, creationTime);
+}
+
+/** Whether these are two clips, and not two versions of one, as far as lengths and times tell. */
+export function isOtherClip(before: ClipFacts, now: ClipFacts): boolean {
+  if (!before.duration || !now.duration || Math.abs(before.duration - now.duration) < SAME_LENGTH_S)
+    return false;
+  const [earlier, later] = [before, now].map(({ creationTime }) => CLIP_TIME.exec(creationTime ?? '')?.[0]);
+  return earlier !== undefined && later !== undefined && earlier !== later;
 }
 
 function clipFactsAt(path: string): ClipFacts | undefined {
   const sql = `SELECT video_creation_time AS creationTime, duration_secs AS duration FROM thumbnails
     WHERE source_path = ?`;
   return prepared<ClipFacts>(sql).get(path);
+}
+
+/** The same if that was found out about this very file, which may lie elsewhere by now. */
+export function clipFactsOf(
+  path: string,
+  { size, mtimeMs }: { size?: number; mtimeMs?: number },
+): ClipFacts | undefined {
+  const sql = `SELECT video_creation_time AS creationTime, duration_secs AS duration FROM thumbnails
+    WHERE source_path = ? AND source_size = ? AND source_mtime = ? AND duration_secs > 0`;
+  return prepared<ClipFacts>(sql).get(path, size, mtimeMs);
 }
 
 /** Programs date what they export to the time at which they write it. Clocks may differ a little. */

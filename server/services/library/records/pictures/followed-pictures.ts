@@ -126,8 +126,8 @@ async function lookAround(
   await lookAtNew(paths);
   const wanted = new Set(places.values());
   const search = async () => {
-    const rest = [...others, ...waiting];
-    await lookAtNew(knownAmong(rest));
+    const rest = [...others];
+    await lookAtNew(knownAmong([...rest, ...waiting]));
     const strangers = rest.filter((path) => !places.has(keyOf(path)));
     // Thousands may just be coming, and whoever has opened an edited photo need not wait for them. Another one is looked
     // for only if it has to make room.

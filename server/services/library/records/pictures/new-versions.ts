@@ -4,17 +4,15 @@ import { probeVideoInfo } from '../../../media/video-probe';
 import { parseMetadataFromFile } from '../../../metadata/embedded/embedded-import';
 import { getEditableMetadata } from '../../../metadata/metadata-index';
 import { isVideoFile } from '../../../sources/scanner';
-import { hasOtherTitle, isOtherClip, isOtherPhoto } from '../../../status-controller/replaced-files';
-import { isNamedLike, mayReceive } from '../moved-outside';
 import {
-  hasArrived,
-  isItself,
-  type KnownPlace,
-  knownAt,
-  type Place,
-  placesOf,
-  READS_AT_ONCE,
-} from './picture-places';
+  clipFactsOf,
+  hasOtherTitle,
+  isOtherClip,
+  isOtherPhoto,
+} from '../../../status-controller/replaced-files';
+import { findGone } from '../gone-files';
+import { isNamedLike, mayReceive } from '../moved-outside';
+import { hasArrived, isItself, type KnownPlace, type Place, placesOf, READS_AT_ONCE } from './picture-places';
 
 /** Where a new version of the photo lies. Its earlier picture, if that is still there, is a copy. */
 export async function findVersions(
@@ -45,9 +43,15 @@ export async function hasLeft(place: KnownPlace, found?: readonly Place[]): Prom
   if (isClip) {
     // Probing hundreds would take longer than looking for it.
     if (!found) return true;
-    if (!found.some((file) => isItself(place, file))) return false;
-    // A page may have noted its facts meanwhile.
-    return isOtherClip(path, await probeVideoInfo(path)) || knownAt(path)?.mayBeNew === 1;
+    const itself = found.find((file) => isItself(place, file));
+    if (!itself) return false;
+    const [before, now] = await Promise.all([
+      clipFactsOf(path, itself) ?? probeVideoInfo(itself.path),
+      probeVideoInfo(path),
+    ]);
+    if (before.duration) return isOtherClip(before, now);
+    // It may have moved on meanwhile. One that is there but cannot be probed tells nothing.
+    return (await findGone([itself.path])).gone.length > 0;
   }
   const before = getEditableMetadata(path);
   const now = others[0]

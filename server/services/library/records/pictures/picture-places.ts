@@ -96,8 +96,8 @@ export function isItself({ known }: KnownPlace, { birthtimeMs = 0, mtimeMs = 0 }
 }
 
 /**
- * Files that have moved here from where another one is still being written. Until that is done, nobody can tell whether
- * their records stay there, and a large clip takes a while.
+ * Moved files at whose earlier places others are still being written. Until that is done, nobody can tell whether their
+ * records stay there, and a large clip takes a while.
  */
 export const waiting = new Set<string>();
 

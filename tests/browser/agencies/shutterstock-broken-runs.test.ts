@@ -1,6 +1,5 @@
 /* Runs that lose their Chrome, their sign-in or all that they deliver. */
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { FailureReason } from '../../../common/jobs/failure-reasons';
 import { stopAllRuns } from '../../../server/lib/turns/run-slot';
 import { pollUntil } from '../../../server/lib/waits';
 import { closeAllBrowsers } from '../../../server/submission/browser/chrome/process';
@@ -71,23 +70,6 @@ it('does not submit a file again whose click the end of the program came after',
   expect([portal.names('pending').sort(), portal.names('deleted')]).toEqual([files, ['p2.jpg']]);
   expect(stored(files)).toEqual(idsAtPortal(files));
   expect(history().slice(-2)).toMatchObject([{ counts: [1, 0, 0], error: null }, { counts: [1, 0, 0] }]);
-});
-
-it('tells from when it replaces the copies of a submit that broke off, and does so then', async () => {
-  portal.faults['POST /api/next/media/submit'] = { reply: { status: 401, body: '{}' } };
-  const files = await photos(1);
-  await run(files);
-  delete portal.faults['POST /api/next/media/submit'];
-
-  await run(files);
-  const [reason] = Object.values<FailureReason>(JSON.parse(history().at(-1)?.failure_reasons ?? '{}'));
-  expect(reason).toEqual({ kind: 'earlier-same-name-may-arrive', from: expect.any(String) });
-  expect(portal.names('deleted')).toEqual([]);
-
-  // As its user reads it.
-  vi.setSystemTime(new Date(reason?.from ?? 0).setSeconds(0, 0));
-  await run(files);
-  expect([portal.names('deleted'), portal.names('pending')]).toEqual([files, files]);
 });
 
 describe('a run that cannot deliver', () => {

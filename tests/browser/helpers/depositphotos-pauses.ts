@@ -2,6 +2,7 @@
  * For tests of Depositphotos' runs: to be put in place of the module of waits. A pause takes no time: it moves the clock,
  * and lets the test act between two steps of the run.
  */
+import { setImmediate } from 'node:timers/promises';
 import { vi } from 'vitest';
 import type * as Waits from '../../../server/lib/waits';
 
@@ -16,6 +17,8 @@ export function shortPauses(waits: typeof Waits): typeof Waits {
     },
     async sleep(ms, signal) {
       await pauses.during(ms);
+      // What a run waits for must be able to happen, or it waits for ever.
+      await setImmediate();
       vi.setSystemTime(Date.now() + ms);
       return signal?.aborted ? 'stopped' : 'done';
     },

@@ -44,6 +44,9 @@ function isSoundAlone(file: string): boolean {
 function isSound(file: string): boolean {
   const db = new Database(file, { readonly: true });
   try {
+    const [pages, pageBytes] = ['page_count', 'page_size'].map((name) => db.pragma(name, { simple: true }));
+    // The journal of a new library holds all of its pages, and so fits any other database.
+    if (Number(pages) * Number(pageBytes) < statSync(file).size) return false;
     return db.pragma('integrity_check(1)', { simple: true }) === 'ok';
   } catch (error) {
     if (/^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '')) return false;

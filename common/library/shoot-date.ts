@@ -67,6 +67,16 @@ export function firstShootDate(texts: readonly string[]): Date | null {
 }
 
 /**
+ * The day on which a photo was taken that was scanned in 2000 or later. A camera whose clock was never set is wrong in both
+ * dates. Of the texts that a file has, only those of EXIF write a day with colons, and videos have none.
+ */
+export function scannedPhotoDate([taken = '', digitized]: readonly string[]): Date | null {
+  const day = /^\d{4}:\d\d:\d\d/.exec(taken)?.[0].replaceAll(':', '-') ?? '';
+  const date = SENTINEL_EPOCHS.includes(day) ? null : parseUserShootDate(day);
+  return date && date.getFullYear() < SHOOT_DATE_MIN_YEAR && parseAutoShootDate(digitized) ? date : null;
+}
+
+/**
  * The index holds the camera's time with the zone of the computer that has read the file. Whoever shows or compares it
  * means the camera's.
  */

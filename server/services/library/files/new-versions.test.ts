@@ -113,7 +113,11 @@ test.each([
   expect(await arrive()).toEqual([join(folder, 'DJI_0001_01.MP4')]);
 });
 
-test('of scans that know only their day, the second is no duplicate of the first', async () => {
+test.each<[string, Record<string, string>]>([
+  ['2004', { DateCreated: '2004:06:01' }],
+  // Tokyo was not yet in a time zone.
+  ['1885', { 'EXIF:DateTimeOriginal': '1885:06:01 00:00:00', 'EXIF:CreateDate': '2024:04:22 10:03:11' }],
+])('of scans that know only their day, the second is no duplicate of the first (%s)', async (_, dates) => {
   const scan = join(folder, 'scan.tif');
   const card = [{ name: 'scan.tif', path: scan }];
   const library = join(folder, 'library');
@@ -122,7 +126,7 @@ test('of scans that know only their day, the second is no duplicate of the first
     await sharp({ create: { width: 8, height: 8, channels: 3, background } })
       .tiff({ compression: 'none' })
       .toFile(scan);
-    await getExifTool().write(scan, { DateCreated: '2004:06:01' }, ['-overwrite_original']);
+    await getExifTool().write(scan, dates, ['-overwrite_original']);
     return (await importFiles(card, library, 'skip same shot', copyFile)).saved;
   };
   expect(await bringIn('red')).toEqual([join(library, 'scan.tif')]);

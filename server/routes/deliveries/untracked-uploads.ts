@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path';
 import Router from '@koa/router';
 import type { Context } from 'koa';
-import { isUntrackedAgency } from '../../../common/agencies/agencies';
+import { isUntrackedAgency, UNTRACKED_AGENCIES } from '../../../common/agencies/agencies';
 import {
   MAX_UNTRACKED_UPLOAD_FILES as MAX_FILES,
   type UploadMarkAction,
@@ -22,8 +22,7 @@ import {
 import { getDb } from '../../services/storage/database';
 import { getDestination } from '../../submission/destinations/store';
 
-const INVALID_AGENCY =
-  'Invalid agency: expected pond5, dreamstime, depositphotos or an existing FTP destination.';
+const INVALID_AGENCY = `Invalid agency: expected ${UNTRACKED_AGENCIES.join(', ')} or an existing FTP destination.`;
 
 /** "Mark as Uploaded" and "Clear Uploaded". */
 export const untrackedUploadsRoutes = new Router();

@@ -25,7 +25,7 @@ const ENGLISH = tablesOf(import.meta.glob('../../locales/en/*.json', { eager: tr
  * Any other language is fetched when it is chosen. The two Chinese ones hold the same keys, so
  * neither needs the other although each names it as a fallback.
  */
-const FETCHED_LANGUAGES = new Map([
+export const FETCHED_LANGUAGES = new Map([
   ['zh-TW', () => import('../../locales/zh-TW')],
   ['zh-CN', () => import('../../locales/zh-CN')],
 ]);

@@ -37,9 +37,10 @@ describe('a new database', () => {
   const result = runMigrations(db, allMigrations);
 
   test('receives every version once', () => {
-    const versions = Array.from({ length: 89 }, (_, index) => index + 1).filter((version) => version !== 28);
-    expect(result).toEqual({ applied: versions, currentVersion: 89 });
-    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion: 89 });
+    const currentVersion = allMigrations.at(-1)!.version;
+    const versions = Array.from({ length: currentVersion }, (_, at) => at + 1).filter((one) => one !== 28);
+    expect(result).toEqual({ applied: versions, currentVersion });
+    expect(runMigrations(db, allMigrations)).toEqual({ applied: [], currentVersion });
   });
 
   test.each([

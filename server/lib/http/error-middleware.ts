@@ -3,7 +3,7 @@ import { damagedLibraryText } from '../error-text';
 import type { Logger } from '../logger/types';
 import { errorBody } from './api-error';
 
-const CLIENT_LEFT = new Set(['ERR_STREAM_PREMATURE_CLOSE', 'ECONNRESET', 'EPIPE']);
+const CLIENT_LEFT = new Set(['ERR_STREAM_PREMATURE_CLOSE', 'ECONNRESET', 'EPIPE', 'HPE_INVALID_EOF_STATE']);
 
 /**
  * The last safety net: records every failure that no layer has answered itself, and answers 500. Mounted

@@ -57,6 +57,11 @@ export async function importFiles(
       errors.push({ file: name, error: errorText(error) });
     }
   }
+  const [first] = errors;
+  if (first) {
+    const count = `${errors.length} of ${files.length} file(s)`;
+    debugError('files', `${count} did not come into ${folder}. ${first.file}: ${first.error}`);
+  }
   return { saved, skipped, errors };
 }
 

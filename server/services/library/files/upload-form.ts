@@ -78,7 +78,8 @@ export async function receiveUpload(req: IncomingMessage, limits = UPLOAD_LIMITS
     // What still arrives flows past; else the client would wait for us to read it and never read our answer.
     req.resume();
     await discardUpload(form);
-    throw failure;
+    // That the client has left shows only as "aborted", "Premature close" or "Unexpected end of form".
+    throw req.aborted ? new Error(`The upload broke off (${failure.message})`) : failure;
   }
   return form;
 }

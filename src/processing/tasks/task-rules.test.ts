@@ -143,6 +143,8 @@ it('counts progress over the batches of a request, and over a whole folder', () 
     { progress: { completed: 32, total: 60 }, batchProgress: { completed: 7, batchIndex: 2, batchCount: 3 } },
     { overallProgress: { completed: 15, total: 40 } },
   ]);
+  const whole = task({ ...group, batchGroupTotal: 25, status: 'running', aiCompleted: 7 });
+  expect(buildTaskViews([whole], idle, new Set())[0]?.batchProgress).toBeUndefined();
 });
 
 it('tells of the whole AI request that ended last', () => {

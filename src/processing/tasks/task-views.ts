@@ -225,12 +225,10 @@ function aiProgress(shown: ProcessingTask, tasks: ProcessingTask[]): Partial<Tas
     progress,
     overallProgress: progress,
     described: sumRunCounts(group.flatMap(({ runCounts }) => runCounts ?? [])),
-    batchProgress: {
-      completed,
-      total: files.length,
-      batchIndex: earlier.length + 1,
-      batchCount: group.length,
-    },
+    batchProgress:
+      total > files.length
+        ? { completed, total: files.length, batchIndex: earlier.length + 1, batchCount: group.length }
+        : undefined,
   };
 }
 

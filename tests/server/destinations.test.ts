@@ -135,7 +135,9 @@ describe.each([
     const { server, url, start, ended } = await destination(protocol, port);
     const remote = join(server.root, 'in');
     mkdirSync(remote);
-    await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } }).toFile(at('good.jpg'));
+    await sharp({ create: { width: 8, height: 8, channels: 3, background: 'red' } })
+      .withExif({ IFD2: { DateTimeOriginal: '2026:07:08 10:00:00' } })
+      .toFile(at('good.jpg'));
     rememberTitle(at('good.jpg'), 'Red square');
     rememberTitle(write(at('broken.jpg')), 'No picture');
 

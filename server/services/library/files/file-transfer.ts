@@ -237,7 +237,7 @@ async function askFor(path: string, original: string | undefined): Promise<boole
     return stateOf(path);
   };
   const asked = await pollUntil(ask, { everyMs: 500, timeoutMs: 10_000 });
-  return original !== undefined && asked.outcome === 'done' && asked.value === original;
+  return asked.outcome === 'done' && asked.value === original;
 }
 
 /** Tells a file from others. Not by its number, which some shares give to names. A folder changes when something comes. */

@@ -67,6 +67,8 @@ test.each([
   ['a file', 'shoot/1.jpg', 'shoot/new.jpg', ['shoot/new.jpg', 'shoot/sub/2.jpg']],
   ['a folder', 'shoot', 'moved', ['moved/1.jpg', 'moved/sub/2.jpg']],
 ])('the rows follow %s that had moved on the disk only', async (_, from, to, expected) => {
+  // Of a deleted photo that had the same name.
+  getDb().prepare('INSERT INTO image_metadata (file_path, file_mtime) VALUES (?, 0)').run(at(expected[0]!));
   beginMove(at(from), at(to));
   renameSync(at(from), at(to));
   await startAgain();

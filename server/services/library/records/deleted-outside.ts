@@ -95,10 +95,8 @@ export async function bringBack(
   await readIntoIndex(unread.map(({ path }) => path));
 
   // Of a burst, or where one date stands for all, nobody can tell which of the photos was exported anew.
-  const sought = new Set(missed.map(({ shot }) => shot));
   const left = [...deleted.values(), ...leaving.map((path) => ({ path, shot: shotAt(path) }))];
-  const rivals = left.filter(({ shot }) => sought.has(shot));
-  const shots = new Map(groupBy(rivals, ({ shot }) => shot));
+  const shots = new Map(groupBy(left, ({ shot }) => shot));
   const isSameShot = ({ path, shot }: DeletedFile) =>
     shot === shotAt(path) && shots.get(shot)?.every((other) => other.path === path);
 

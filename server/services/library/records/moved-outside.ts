@@ -208,7 +208,7 @@ export async function findNamesakes(
   came: Iterable<string>,
 ): Promise<Map<string, Namesake[]>> {
   const paths: string[] = [];
-  for await (const portion of inTurns(names.size > 0 ? [...came] : [])) {
+  for await (const portion of inTurns([...came])) {
     paths.push(...portion.filter((path) => names.has(nameKey(path))));
   }
   return new Map(groupBy(await statEach(paths), ({ path }) => nameKey(path)));

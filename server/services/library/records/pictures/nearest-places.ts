@@ -107,7 +107,7 @@ const OF_ITS_RECORD: Nearness[] = [
   ({ record, file }) => countEqualNames(record.path, file.path),
   // Copies move, too, with records of their own.
   ({ record, file }) => Number(isItself(record, file)),
-  // It has more to lose.
+  // A record that holds marks or entries of the user goes before one that only repeats what its file says.
   ({ record }) => Number(!mayReceive(record.path)),
 ];
 

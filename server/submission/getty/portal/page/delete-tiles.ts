@@ -71,7 +71,7 @@ export async function deleteNonReviewTiles(
     signal,
   });
   const after = await readTiles(batch);
-  // Then nothing is proven.
+  // The user has gone to another page meanwhile, whose tiles do not tell whether any of these were deleted.
   if (!isAtBatch(batch)) return untouched;
   const removed = Math.max(0, Math.min(expected, before.length - after.length));
   log(

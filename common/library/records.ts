@@ -192,6 +192,8 @@ export interface FolderContents {
   files: EnrichedFile[];
   folders: FolderEntry[];
   totalFiles: number;
+  /** Only where a HEIC photo has no listed photo of its name beside it. */
+  hasHeic?: true;
 }
 
 /** The answer of GET /api/browse. */

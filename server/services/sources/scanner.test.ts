@@ -89,6 +89,14 @@ it('lists media and folders by name, without side files, links and other files',
   expect(await folderExists(join(root, 'b.jpg'))).toBe(false);
 });
 
+it.each([
+  [true, ['IMG_1.HEIC', 'IMG_1.MOV', 'a.jpg']],
+  [false, ['IMG_1.HEIC', 'IMG_1.MOV', 'img_1.jpg', '._IMG_2.heic', 'b.heif/c.jpg']],
+])('tells whether photos stay unseen for their format (%s)', async (hasHeic, names) => {
+  put(...names);
+  expect(await scanFolder(root)).toMatchObject({ hasHeic });
+});
+
 it('holds up the server for no disk but that of its database', async () => {
   const names = Array.from({ length: 1200 }, (_, index) => `${index}.jpg`);
   put(...names);

@@ -19,6 +19,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
   const { t } = useTranslation('workspace');
   const hasClipboard = useScreen('copiedFiles').length > 0;
   const hasFiles = lists.files.length > 0;
+  const isEmpty = !hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0;
   const isWorkspace = workspaces.some(({ path }) => folderKey(path) === folderKey(folderPath));
 
   return (
@@ -42,6 +43,11 @@ export function FolderContent(props: FolderContentProps): ReactElement {
         <div className="flex min-h-0 flex-1 flex-col bg-background">
           <SelectionLockBanner />
           <ReplacedFilesNotice key={folderPath} files={folder.contents?.files} />
+          {folder.contents?.hasHeic && !isEmpty && (
+            <p className="flex-none border-b px-3 py-1 text-sm text-muted-foreground">
+              {t('grid.emptyFolderHeic')}
+            </p>
+          )}
           {hasFiles && (
             <div className="min-h-0 flex-1">
               <FileList key={props.folderPath} {...props} />
@@ -51,9 +57,7 @@ export function FolderContent(props: FolderContentProps): ReactElement {
           {!hasFiles && !lists.isSearched && lists.totalCount > 0 && (
             <EmptyState className="text-destructive" title={t('grid.activeFilter.noMatch')} />
           )}
-          {!hasFiles && !lists.isSearched && lists.totalCount === 0 && subfolders.length === 0 && (
-            <EmptyState title={t('grid.emptyFolder')} description={t('grid.emptyFolderHeic')} />
-          )}
+          {isEmpty && <EmptyState title={t('grid.emptyFolder')} description={t('grid.emptyFolderHeic')} />}
         </div>
       </GridBackgroundMenu>
     </>

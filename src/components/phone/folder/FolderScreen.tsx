@@ -39,6 +39,7 @@ export function FolderScreen({ path, library }: { path: string; library: Library
   const crumbs = useBreadcrumbs(path, workspaces);
   const type = folderContentTypeLabel(flags.data[path], colors);
   const columns = MOBILE_GRID_COLUMN_CHOICES.find((count) => String(count) === settings.mobileGridCols) ?? 3;
+  const isEmpty = listed?.length === 0 && folder.contents?.folders.length === 0;
   const isFiltered = activeFilterChips(view.filter).length > 0;
 
   return (
@@ -65,7 +66,10 @@ export function FolderScreen({ path, library }: { path: string; library: Library
         <FolderProblem error={folder.error} onRetry={source.error ? source.retry : folder.refetch} />
       )}
       <ReplacedFilesNotice files={listed} />
-      {listed?.length === 0 && folder.contents?.folders.length === 0 && (
+      {folder.contents?.hasHeic && !isEmpty && (
+        <p className="border-b px-3 py-1.5 text-sm text-muted-foreground">{t('grid.emptyFolderHeic')}</p>
+      )}
+      {isEmpty && (
         <p className="p-6 text-center text-muted-foreground">
           {t('grid.emptyFolder')}
           <br />

@@ -47,6 +47,7 @@ export interface LostEdit {
  * `metadata:saved` names files whose stored metadata has changed, or folders for all files in them, `files:rewritten`
  * those that Corvalo itself is about to replace by a changed version, `files:left` paths of files and folders that were
  * moved or deleted, and `files:came` those to which they were moved. `hints:changed` names folders with new AI hints.
+ * `metadata:writing` tells whether more files wait for their texts than the end of the program would wait for.
  */
 export type StatusEvent =
   | BrowserLockEvent
@@ -56,6 +57,7 @@ export type StatusEvent =
   | { type: 'approval:changed'; agency: TrackedAgency }
   | { type: 'folder:changed'; folder: string }
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
+  | { type: 'metadata:writing'; isWriting: boolean }
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
   | { type: 'metadata:lost'; edits: LostEdit[] }
   | { type: 'metadata:saved'; paths: string[] }

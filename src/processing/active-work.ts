@@ -12,7 +12,7 @@ import { activeTaskCounts } from './tasks/task-views';
 export interface ActiveWork {
   ai: number;
   submission: number;
-  /** What is done with files for this window: imports, copies, moves and the like. */
+  /** What is done with files for this window: imports, copies, moves and the like. A large edit counts as one. */
   files: number;
   total: number;
 }
@@ -26,7 +26,8 @@ export function activeWork(): ActiveWork {
   // While the AI has nothing to do, what waits for it waits for the user to resume or discard its job.
   const waiting = ai > 0 ? jobs.get().pendingAgencies.length : 0;
   const submission = submits.get().underWay + waiting + tasks + countUntrackedRuns() + countDestinationRuns();
-  const files = uploads.get().underWay + fileWork.get().underWay;
+  const { underWay, isWriting } = fileWork.get();
+  const files = uploads.get().underWay + underWay + Number(isWriting);
   return { ai, submission, files, total: ai + submission + files };
 }
 

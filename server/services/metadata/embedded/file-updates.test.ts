@@ -24,7 +24,7 @@ import { openMemoryDatabase } from '../../../../tests/memory-database';
 import { isDraft } from '../../../lib/drafts';
 import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
 import { busEmit, hasBusReader } from '../../../lib/http/event-bus';
-import { tellOfFiles } from '../../../lib/http/file-news';
+import { tellOfFiles, tellOfWriting } from '../../../lib/http/file-news';
 import { pathKey } from '../../../lib/path-key';
 import { programFile } from '../../../lib/program-dir';
 import { fileLocksFree } from '../../../lib/turns/file-lock';
@@ -432,6 +432,24 @@ it('names what fails for good in one notice, once, when a page is there', async 
   save([locked], { keywords: ['sea'] });
   await settled();
   expect(await titleIn(locked)).toBe('Title');
+});
+
+it('tells the pages until all texts of a large edit are in the files, and nothing of a small one', async () => {
+  const paths = await Promise.all(Array.from({ length: 9 }, (_, at) => picture(`many-${at}.jpg`)));
+  const told: unknown[] = [];
+  vi.mocked(tellOfWriting).mockImplementation((isWriting) => {
+    told.push([isWriting, waiting().length]);
+  });
+  save(paths.slice(1), { title: 'Few' });
+  await settled();
+  expect([told, waiting()]).toEqual([[], []]);
+  save(paths, { title: 'Many' });
+  await until(() => expect(waiting()).toEqual([]));
+  await settled();
+  expect(told).toEqual([
+    [true, 9],
+    [false, 0],
+  ]);
 });
 
 it('writes the last of several edits, also when it comes during a write', async () => {

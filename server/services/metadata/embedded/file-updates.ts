@@ -5,7 +5,7 @@ import { toWritableMetadata } from '../../../../common/library/writable-metadata
 import { normalizePath } from '../../../../common/paths';
 import { fetchFromCloud, isOnlyInCloud } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
-import { tellOfFiles } from '../../../lib/http/file-news';
+import { tellOfFiles, tellOfWriting } from '../../../lib/http/file-news';
 import { debugError, debugLog } from '../../../lib/logger/debug-log';
 import { pathKey } from '../../../lib/path-key';
 import { createBacklog } from '../../../lib/turns/backlog';
@@ -182,8 +182,11 @@ const MANY_FILES = 100;
 const updates = createBacklog<ReadonlySet<string>>(draftPlaces, async (paths) => {
   await orLater(() => updateFile([...paths]));
   // Several may end at the same moment, and none of them is the last one then.
-  setImmediate(() => updates.size() === 0 && dismissDraftMakers());
+  setImmediate(() => updates.size() === 0 && endUpdates());
 });
+
+/** While the pages know of more files than can be in work. The end of the program waits for those in work alone. */
+let isLarge = false;
 
 function beginUpdates(paths: readonly string[]): void {
   for (const path of paths) {
@@ -191,6 +194,15 @@ function beginUpdates(paths: readonly string[]): void {
     untold.delete(key);
     updates.add(key, new Set([...(updates.waiting(key) ?? []), path]));
   }
+  if (updates.size() <= draftPlaces()) return;
+  isLarge = true;
+  tellOfWriting(true);
+}
+
+function endUpdates(): void {
+  dismissDraftMakers();
+  if (isLarge) tellOfWriting(false);
+  isLarge = false;
 }
 
 /** Of the downloads that may run at once. The others are left to the user. */

@@ -1,7 +1,7 @@
 import { basename, extname } from 'node:path';
 import { agencyKey, TRACKED_AGENCIES, type TrackedAgency } from '../../../common/agencies/agencies';
 import { UPLOADED_RANK } from '../../../common/agencies/statuses';
-import { splitExtension } from '../../../common/library/file-names';
+import { comparedName, withoutPhoneEdit } from '../../../common/library/file-names';
 import { getMediaType } from '../../../common/library/media-types';
 import { normalizePath } from '../../../common/paths';
 import { pathKey } from '../../lib/path-key';
@@ -96,18 +96,10 @@ function toShot({ path, second, firstName, state }: ShotRow): Shot {
   return {
     path,
     second,
-    names: names.map((name) => withoutPhoneEdit(splitExtension(name).base.toLowerCase().normalize())),
+    names: names.map((name) => withoutPhoneEdit(comparedName(name))),
     size,
     mtimeMs,
   };
-}
-
-/**
- * What a phone has edited lies beside the photo: "IMG_E0401" beside "IMG_0401", with "~2" behind its name, or as
- * "….PORTRAIT-01.COVER" beside "….PORTRAIT-02.ORIGINAL".
- */
-function withoutPhoneEdit(name: string): string {
-  return name.replace(/^img_e(?=\d{4})/, 'img_').replace(/(~\d+|(?<!burst)-\d\d\.(cover|original))$/, '');
 }
 
 /** Raw files are marked together with their folder, and no agency has them. */

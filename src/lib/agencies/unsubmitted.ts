@@ -1,6 +1,6 @@
 import type { TrackedAgency } from '../../../common/agencies/agencies';
 import { isSubmittedTo } from '../../../common/agencies/statuses';
-import { splitExtension } from '../../../common/library/file-names';
+import { comparedName } from '../../../common/library/file-names';
 import type { EnrichedFile } from '../../../common/library/records';
 import { hasActiveSchedule, isAiBlockedFor, isForAgencies, type SchedulableFile } from './schedule-rules';
 import { isFileSubmittingTo } from './work-scope';
@@ -42,16 +42,13 @@ export function withoutSubmittedClips<File extends CountedFile & Pick<EnrichedFi
 ): File[] {
   const clips = files.filter(({ mediaType }) => mediaType === 'video');
   const newClips = clips.filter((clip) => agencies.some((agency) => isUnsubmittedFor(clip, agency)));
-  const newNames = new Set(newClips.map(comparedName));
+  const newNames = new Set(newClips.map(({ name }) => comparedName(name)));
   const newBeginnings = new Set([...newNames].flatMap(beginningsOf));
   const mayHaveCopy = (clip: File) => {
-    const name = comparedName(clip);
+    const name = comparedName(clip.name);
     return newBeginnings.has(name) || beginningsOf(name).some((beginning) => newNames.has(beginning));
   };
   return files.filter((file) => file.mediaType !== 'video' || mayHaveCopy(file));
 }
-
-const comparedName = ({ name }: Pick<EnrichedFile, 'name'>) =>
-  splitExtension(name).base.toLowerCase().normalize();
 
 const beginningsOf = (name: string) => Array.from({ length: name.length }, (_, at) => name.slice(0, at + 1));

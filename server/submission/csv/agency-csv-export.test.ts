@@ -91,8 +91,13 @@ describe('the export', () => {
         illustration: 1,
       }),
       file('..news.JPG', { title: 'News', editorial: 1, keywords: '{' }),
-      file('ai.png', { ai_generated: 1 }),
-      file('sub/clip.mov', { title: ' Clip ', keywords: '["boat"]', category: 'Arts', release_name: 'Ann' }),
+      file('ai.png', { ai_generated: 1, category: 'Vintage' }),
+      file('sub/clip.mov', {
+        title: ' Clip ',
+        keywords: '["boat"]',
+        category: 'Vintage',
+        release_name: 'Ann',
+      }),
       file('stray.webm'),
     ];
     db.prepare(
@@ -134,6 +139,8 @@ describe('the export', () => {
 
     expect(rowsOf('adobe')[0]).toEqual(['a.jpg', 'Sea, "calm"', 'sand, sea', '11', '']);
     expect(rowsOf('shutter')[0]).toEqual(['a.jpg', 'Sea, "calm"', 'sand,sea', 'nature', 'no', 'no', 'yes']);
+    // Only photos can be vintage there.
+    expect(rowsOf('shutter').map((cells) => cells[3])).toEqual(['nature', '', 'vintage', 'arts', '']);
     expect(
       rowsOf('pond5')
         .slice(0, 2)

@@ -27,6 +27,12 @@ it('knows a dateline in every offered pattern, and nothing less than a date with
     const date = formatEditorialDatePattern(new Date(2025, 1, 3), preset);
     expect(isEditorialDescription(`${date} - Lisbon, Portugal: A tram`), preset).toBe(true);
   }
+  const placeFirst = [
+    'BERGEN, NORWAY - MAY 12, 2019: A tram',
+    'Winston-Salem, N.C., USA – 3 Sep 2019: A tram',
+    'London, UK - June 3: A tram on June 3, 2019 in London',
+  ];
+  expect(placeFirst.filter(isEditorialDescription)).toEqual(placeFirst);
   const ordinary = [
     '',
     'Warning: wet floor',
@@ -34,6 +40,10 @@ it('knows a dateline in every offered pattern, and nothing less than a date with
     'Feb 13 2025 - a tram',
     'Top 10 2025 - Cars: a list',
     'On Feb 13 2025 - Lisbon: A tram',
+    'Lisbon, Portugal - May 12: A tram',
+    'Independence Day - July 4: fireworks for the party of 2027',
+    'Party pack - 10 decorations: balloons, flags and hats for 2027',
+    'Advent calendar - December 24: a star',
   ];
   expect(ordinary.filter(isEditorialDescription)).toEqual([]);
 });

@@ -37,6 +37,7 @@ export interface BrowserLockEvent {
 export const BROWSER_LAUNCH_CODES = {
   chromeNotFound: 'submission.browser.chromeNotFound',
   macAppManagementDenied: 'submission.browser.macAppManagementDenied',
+  noScreen: 'submission.browser.noScreen',
   launchFailed: 'submission.browser.launchFailed',
 } as const;
 

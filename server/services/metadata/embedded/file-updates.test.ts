@@ -450,6 +450,11 @@ it('tells the pages until all texts of a large edit are in the files, and nothin
     [true, 9],
     [false, 0],
   ]);
+  // The window that waits for the end stays open for what failed.
+  chmodSync(paths[0]!, 0o444);
+  vi.mocked(busEmit).mockImplementation((_, { type }) => void told.push(type));
+  save(paths, { title: 'All but one' });
+  await until(() => expect(told.slice(2)).toEqual([[true, 9], 'metadata:write-failed', [false, 1]]));
 });
 
 it('writes the last of several edits, also when it comes during a write', async () => {

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getAppDataDir } from '../../lib/app-data-dir';
 import { getLogger } from '../../lib/logger/registry';
-import { setStrangeJournalAside } from './strange-journal';
+import { markNewLibrary, setStrangeJournalAside } from './strange-journal';
 
 export const DATABASE_FILE = 'microstock.db';
 
@@ -40,6 +40,7 @@ export function initDatabase(config: DatabaseConfig = {}): Database.Database {
   setStrangeJournalAside(file);
   const db = new Database(file);
   try {
+    markNewLibrary(db);
     db.pragma('journal_mode = WAL');
     db.pragma('synchronous = FULL');
     db.pragma('foreign_keys = ON');

@@ -1,4 +1,15 @@
-import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { randomInt } from 'node:crypto';
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { getLogger } from '../../lib/logger/registry';
@@ -15,6 +26,14 @@ export function setStrangeJournalAside(file: string): void {
   const aside = `${journal}.${Date.now()}`;
   renameSync(journal, aside);
   getLogger('db').warn('The database was replaced: the journal of the former one is set aside', { aside });
+}
+
+/** Gives a new library a number of its own, before it has a journal: a kill must not part the two. */
+export function markNewLibrary(db: Database.Database): void {
+  const isNew = () => db.pragma('journal_mode', { simple: true }) === 'delete';
+  const mark = () => isNew() && db.pragma(`application_id = ${randomInt(1, 2 ** 31)}`);
+  // Another program may have begun it meanwhile.
+  if (isNew()) db.transaction(mark).immediate();
 }
 
 function isReplaced(file: string): boolean {
@@ -42,11 +61,11 @@ function isSoundAlone(file: string): boolean {
 
 /** Changes nothing: whoever opens a database to write also writes its journal into it. */
 function isSound(file: string): boolean {
+  const id = idInFile(file);
   const db = new Database(file, { readonly: true });
   try {
-    const [pages, pageBytes] = ['page_count', 'page_size'].map((name) => db.pragma(name, { simple: true }));
     // The journal of a new library holds all of its pages, and so fits any other database.
-    if (Number(pages) * Number(pageBytes) < statSync(file).size) return false;
+    if (db.pragma('application_id', { simple: true }) !== id) return false;
     return db.pragma('integrity_check(1)', { simple: true }) === 'ok';
   } catch (error) {
     if (/^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? '')) return false;
@@ -54,4 +73,16 @@ function isSound(file: string): boolean {
   } finally {
     db.close();
   }
+}
+
+/** The database's own, whatever the journal says. SQLite's format has it at this place. */
+function idInFile(file: string): number {
+  const head = Buffer.alloc(72);
+  const opened = openSync(file, 'r');
+  try {
+    readSync(opened, head);
+  } finally {
+    closeSync(opened);
+  }
+  return head.readInt32BE(68);
 }

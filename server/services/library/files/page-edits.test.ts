@@ -138,7 +138,7 @@ it('says that a photo is gone, and never when only its drive may be', async ({ s
   rmSync(at('c.jpg'));
   // Just being saved by one that puts a new file in its place.
   renameSync(at('a.jpg'), at('new file'));
-  setTimeout(() => renameSync(at('new file'), at('a.jpg')), 500);
+  setTimeout(() => renameSync(at('new file'), at('a.jpg')), 1000);
   await Promise.all([
     expect(save(read('c.jpg'))).rejects.toThrow(PhotoGoneError),
     expect(save(read('a.jpg'))).rejects.not.toThrow(PhotoGoneError),

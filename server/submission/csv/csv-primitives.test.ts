@@ -42,6 +42,7 @@ it('knows a dateline in every offered pattern, and nothing less than a date with
     'On Feb 13 2025 - Lisbon: A tram',
     'Lisbon, Portugal - May 12: A tram',
     'Independence Day - July 4: fireworks for the party of 2027',
+    'Happy Independence Day, USA - July 4: fireworks for the party of 2027',
     'Party pack - 10 decorations: balloons, flags and hats for 2027',
     'Advent calendar - December 24: a star',
   ];

@@ -89,12 +89,13 @@ const DATE_SHAPES = EDITORIAL_DATE_PRESETS.map((preset) =>
 const DATELINE = new RegExp(`^(?:${DATE_SHAPES.join('|')}) - [^:\\s][^:]*: `, 'i');
 
 const MONTH = `(?:${DATE_CODE_SHAPES.MMMM}|${DATE_CODE_SHAPES.MMM})`;
+const DAY = `(?:${MONTH} \\d\\d?|\\d\\d? ${MONTH})`;
 
 /**
- * "BERGEN, NORWAY - MAY 12, 2019: ". Where the year is missing, it follows in the text. Only the comma tells a place from
- * a holiday: "Independence Day - July 4: fireworks for 2027".
+ * "BERGEN, NORWAY - MAY 12, 2019: ". Where the year is missing, the text repeats the date with it. Any other year may be that
+ * of a holiday: "Happy Independence Day, USA - July 4: fireworks for 2027".
  */
 const PLACE_FIRST = new RegExp(
-  `^[^\\d:,]+,[^\\d:]+ [-–—] (?:${MONTH} \\d\\d?|\\d\\d? ${MONTH})(?:,? \\d{4}: |: .*\\b(?:19|20)\\d\\d\\b)`,
+  `^[^\\d:,]+,[^\\d:]+ [-–—] ${DAY}(?:,? \\d{4}: |: .*\\b${DAY},? \\d{4}\\b)`,
   'i',
 );

@@ -12,7 +12,8 @@ const ON_GREY = ',split[a][b];[a]drawbox=t=fill:color=gray:replace=1[c];[c][b]ov
 
 /**
  * Saves one frame as a JPEG that fits into a square of `size` pixels. A negative seek means the very first
- * frame, without looking for a position. The signal keeps it from being begun, but does not end it.
+ * frame, without looking for a position. The signal keeps it from being begun, but does not end it. With `isAhead` it
+ * lets others go first.
  */
 export async function extractFrame(
   videoPath: string,
@@ -20,8 +21,9 @@ export async function extractFrame(
   seekSeconds = 1,
   size = 256,
   signal?: AbortSignal,
+  isAhead?: () => boolean,
 ): Promise<void> {
-  const picture = await ffmpegSlots.run(videoPath, async () => {
+  const grab = async () => {
     signal?.throwIfAborted();
     const take = (ground = '') =>
       spawnForBytes(FFMPEG_BIN, [
@@ -33,7 +35,8 @@ export async function extractFrame(
       ]);
     const frame = await take();
     return frame.length > 0 && (await isBlank(frame)) ? take(ON_GREY) : frame;
-  });
+  };
+  const picture = await ffmpegSlots.run(videoPath, grab, isAhead);
   // A position behind the last frame is no failure to FFmpeg.
   if (picture.length === 0) throw new Error(`No frame at ${seekSeconds} s of ${videoPath}`);
   // To a full disk FFmpeg would write an empty file, and call that a success.

@@ -223,6 +223,18 @@ describe('pictures', () => {
 });
 
 describe('videos', () => {
+  /** All others wait for FFmpeg until the answer is called. */
+  function holdFfmpeg(): () => void {
+    let free = () => {};
+    const isFree = new Promise<void>((resolve) => {
+      free = resolve;
+    });
+    const slots = ffmpegSlotCount(availableParallelism());
+    for (let slot = 0; slot < slots; slot++) void ffmpegSlots.run(folder, () => isFree);
+    return free;
+  }
+  const toStandInLine = () => new Promise((resolve) => setTimeout(resolve, 50));
+
   it('show their first frame, and the grid entry keeps their facts', async () => {
     const clip = join(folder, 'clip.mp4');
     await spawnPromise(FFMPEG_BIN, ['-f', 'lavfi', '-i', 'testsrc=size=640x360:rate=25:duration=1', clip]);
@@ -262,23 +274,32 @@ describe('videos', () => {
   it('nobody waits for any more are not begun, and get no placeholder', async () => {
     const clip = join(folder, 'passed.mp4');
     writeFileSync(clip, 'no video');
-    let free = () => {};
-    const isFree = new Promise<void>((resolve) => {
-      free = resolve;
-    });
-    const busy = Array.from({ length: ffmpegSlotCount(availableParallelism()) }, () =>
-      ffmpegSlots.run(clip, () => isFree),
-    );
+    const free = holdFfmpeg();
     vi.mocked(runApart).mockClear();
     const waiting = new AbortController();
     const dropped = generateVideoThumbnail(clip, 256, waiting.signal);
-    // It stands in the queue by now.
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await toStandInLine();
     waiting.abort();
     free();
     await expect(dropped).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' });
-    await Promise.all(busy);
     expect([vi.mocked(runApart).mock.calls, keys()]).toEqual([[], []]);
+  });
+
+  it('in view come before the rest of their folder', async () => {
+    const clips = ['rest', 'begun', 'in-view'].map((name) => join(folder, `${name}.mp4`));
+    for (const clip of clips) writeFileSync(clip, 'no video');
+    const [rest, begun, inView] = clips as [string, string, string];
+    const free = holdFfmpeg();
+    vi.mocked(runApart).mockClear();
+    const batch = batchGenerateThumbnails([rest, begun].map((path) => ({ path, mediaType: 'video' })));
+    await toStandInLine();
+    const seen = [inView, begun].map((path) => generateVideoThumbnail(path));
+    await toStandInLine();
+    free();
+    await Promise.all([batch, ...seen]);
+    const runs = vi.mocked(runApart).mock.calls.filter(([{ program }]) => program === FFMPEG_BIN);
+    const order = runs.map(([{ args }]) => clips.find((clip) => args.includes(clip)));
+    expect(order).toEqual([begun, inView, rest]);
   });
 
   const lose = () => Promise.reject(new RunLostError('lost'));

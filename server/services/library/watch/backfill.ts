@@ -1,12 +1,13 @@
 import { extname } from 'node:path';
 import { groupBy } from '../../../../common/group-by';
 import { getMediaType } from '../../../../common/library/media-types';
+import { isOnlyInCloud } from '../../../lib/entries';
 import { errorText } from '../../../lib/error-text';
 import { debugLog } from '../../../lib/logger/debug-log';
 import { inTurns } from '../../../lib/turns/in-turns';
 import { within } from '../../../lib/waits';
 import { batchGetVideoInfo } from '../../media/stored-video-info';
-import { batchGenerateThumbnails, learnVideoInfo } from '../../media/thumbnails';
+import { generateVideoThumbnail, learnVideoInfo } from '../../media/thumbnails';
 import { readIntoIndex, readMetadataGroup } from '../../metadata/embedded/embedded-import';
 import { batchGetEditableMetadata } from '../../metadata/metadata-index';
 import { createDriveSlots, driveOf } from '../../sources/drive-slots';
@@ -50,7 +51,8 @@ async function registerOfDrive(paths: readonly string[], onFailure?: OnFailure):
  */
 export async function lookAtClips(paths: readonly string[]): Promise<void> {
   for (const path of paths.filter(isVideoFile)) {
-    await batchGenerateThumbnails([{ path, mediaType: 'video' }]);
+    // A batch would let all others go first, and the maker of a copy may wait for this.
+    if (!(await isOnlyInCloud(path))) await generateVideoThumbnail(path).catch(() => {});
   }
 }
 

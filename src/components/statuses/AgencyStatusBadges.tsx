@@ -21,7 +21,7 @@ interface AgencyStatusBadgesProps {
   t: Translate;
 }
 
-/** A letter for each tracked agency that has the file, and one for all the others. */
+/** A letter for each tracked agency that has the file, and one for all the others. Screen readers say its tooltip. */
 export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesProps): ReactElement | null {
   const entries = agencyStatusEntries(file);
   const uploads = untrackedUploadsOf(file);
@@ -32,6 +32,7 @@ export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesP
     return (
       <span
         key={agency}
+        role="img"
         className={`agency-mark mark-${agency} mark-${lacksId ? 'no-id' : status}`}
         title={markTitle(agency, status, lacksId, t)}
       >
@@ -44,6 +45,7 @@ export function AgencyStatusBadges({ file, size = 'md', t }: AgencyStatusBadgesP
       {entries.map(({ agency, status }) => glyph(agency, status))}
       {uploads.length > 0 && (
         <span
+          role="img"
           className="agency-mark mark-untracked"
           data-count={uploads.length}
           title={untrackedUploadTooltip(uploads)}

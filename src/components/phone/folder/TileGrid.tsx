@@ -13,7 +13,7 @@ import { useTranslation } from 'react-i18next';
 import { agencyKey } from '../../../../common/agencies/agencies';
 import { thumbnailAddress } from '../../../lib/files/media';
 import { useAgencyEnabled } from '../../../lib/settings/settings';
-import { useLatest } from '../../../lib/view/use-latest';
+import { useScrollToFile } from '../../workspace/grid/grid-hooks';
 import { loadPicturesAhead } from '../../workspace/grid/thumbnails/picture-loader';
 import { toggleInSet } from '../../workspace/lists/filter';
 import type { GridFile } from '../../workspace/lists/grid-file';
@@ -78,16 +78,12 @@ export function TileGrid({
 
   useEffect(() => (grid.current ? attachTileGestures(grid.current, TILE_ACTIONS) : undefined), []);
 
-  const scrollToFile = useLatest((path: string) => {
+  useScrollToFile((path) => {
     const index = files.findIndex((file) => file.path === path);
     const top = (grid.current?.offsetTop ?? 0) + (Math.floor(index / columns) - 1) * pitch;
     if (index >= 0) grid.current?.parentElement?.scrollTo({ top });
+    return index >= 0;
   });
-  useEffect(() => {
-    const onAsked = (event: Event) => scrollToFile.current((event as CustomEvent<string>).detail);
-    window.addEventListener('scroll-to-file', onAsked);
-    return () => window.removeEventListener('scroll-to-file', onAsked);
-  }, []);
 
   const { enabledSet } = useAgencyEnabled();
   const look = useMemo<TouchTileLook>(

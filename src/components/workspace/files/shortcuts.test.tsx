@@ -1,5 +1,8 @@
 import { fireEvent, screen as page, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { startFakeServer } from '../../../../tests/page/fake-server';
+import { createQueryClient } from '../../../lib/client/query-client';
+import { metadataQuery } from '../../../lib/files/stored-metadata';
 import { useGridEditLock } from '../../../lib/view/grid-edit-lock';
 import type { GridFile } from '../lists/grid-file';
 import { followFiles, showFiles } from '../state/follow-folder';
@@ -61,6 +64,17 @@ test('the arrows move by one and by a row, and stop at the ends', () => {
   expect(active('ArrowDown')).toBe('a');
 });
 
+test('the texts of the next photo are there before the next arrow', async () => {
+  startFakeServer({ '/c': { title: 'Harbour' } });
+  const client = createQueryClient();
+  vi.stubGlobal('__QUERY_CLIENT__', client);
+  openPage();
+  screen.set({ activeFile: A });
+  press('ArrowRight');
+  await vi.waitFor(() => expect(client.getQueryData(metadataQuery('/c').queryKey)?.title).toBe('Harbour'));
+  vi.unstubAllGlobals();
+});
+
 test.each([
   ['one was deleted', ['/b'], 'b', 'ArrowRight', 'c'],
   ['one was deleted', ['/b'], 'b', 'ArrowLeft', 'a'],
@@ -112,6 +126,8 @@ test('Delete and F2 act on the selection, or else on the active file', () => {
   expect(shortcuts.onAction).not.toHaveBeenCalled();
   expect(shortcuts.renameFiles).not.toHaveBeenCalled();
   screen.set({ activeFile: B });
+  press('d', window, { keyCode: 'D'.charCodeAt(0) });
+  press('f', window, { keyCode: 'F'.charCodeAt(0) });
   press('Delete');
   expect(shortcuts.onAction).toHaveBeenLastCalledWith('delete', B);
   screen.set({ selection: new Set([A.path]) });

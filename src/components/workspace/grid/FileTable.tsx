@@ -1,9 +1,10 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type CSSProperties, type MouseEvent, type ReactElement, useRef } from 'react';
+import { type CSSProperties, type MouseEvent, type ReactElement, useMemo, useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useReadyMinKeywords } from '../../../lib/files/readiness';
 import type { GridViewState, SortField } from '../../../lib/view/grid-view-state';
 import { type GridFile, modifiersOf, type SelectFile } from '../lists/grid-file';
+import { placeRows } from '../lists/grid-rows';
 import type { ContextActionId } from '../state/context-actions';
 import { FileContextMenu } from './FileContextMenu';
 import { useScrollToFile } from './grid-hooks';
@@ -15,7 +16,7 @@ import {
   TABLE_COLUMNS,
   type TableColumnId,
 } from './table/table-columns';
-import { useKeptRows } from './table/use-kept-rows';
+import { useKeptPlace } from './use-kept-place';
 import './grid.css';
 
 interface FileTableProps {
@@ -55,7 +56,16 @@ export function FileTable(props: FileTableProps): ReactElement {
     scrollPaddingStart: TABLE_ROW_HEIGHT,
     scrollMargin: TABLE_ROW_HEIGHT,
   });
-  useKeptRows(scroller, virtualizer.scrollOffset ?? 0, files, TABLE_ROW_HEIGHT);
+  // A table is a grid with one column.
+  const placed = useMemo(
+    () =>
+      placeRows(
+        files.map((file) => ({ kind: 'tiles', files: [file] })),
+        TABLE_ROW_HEIGHT,
+      ),
+    [files],
+  );
+  useKeptPlace(scroller, virtualizer.scrollOffset ?? 0, placed);
   const widths = resolveColumnWidths(columnWidths);
   useScrollToFile((path) => {
     const index = files.findIndex((file) => file.path === path);

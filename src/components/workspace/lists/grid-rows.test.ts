@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GridFile } from './grid-file';
-import { buildRows, gridGeometry, pathsInRectangle, rowOffsets, thumbSizeForColumns } from './grid-rows';
+import { buildRows, gridGeometry, pathsInRectangle, placeRows, thumbSizeForColumns } from './grid-rows';
 
 const filesOf = (folder: string, count: number) =>
   Array.from({ length: count }, (_, at) => ({ path: `${folder}/${at}` }) as GridFile);
@@ -40,6 +40,5 @@ test.each([
   ['nothing', { x: 450, y: 300, width: 10, height: 10 }, []],
 ])('a lasso over %s', (_, area, paths) => {
   const rows = buildRows([{ folder: '', count: 5, files: filesOf('', 5) }], 3);
-  const layout = { rows, offsets: rowOffsets(rows, 223), cellWidth: 200 };
-  expect([...pathsInRectangle(layout, area)]).toEqual(paths);
+  expect([...pathsInRectangle(placeRows(rows, 223), 200, area)]).toEqual(paths);
 });

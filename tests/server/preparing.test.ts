@@ -265,7 +265,7 @@ it('asks for a Node.js that the packages know', () => {
     }).stderr.trim();
   };
   expect(refusal('v22.11.0')).toBe(
-    'Corvalo needs Node.js 22 (from 22.13) or 24 to 26, and this is v22.11.0.',
+    'Corvalo needs Node.js 22 (from 22.13) or 24 to 26, and this is v22.11.0. Choose one at https://nodejs.org/en/download',
   );
   const versions = [
     'v20.18.3',

@@ -31,6 +31,8 @@ it.each([/^Adobe/, 'Approval Status'])(
     render(page, { wrapper: inPage().wrapper });
     const user = userEvent.setup({ delay: null });
     const tab = await screen.findByRole('tab', { name: pressed });
+    // As a screen reader does.
+    act(() => tab.focus());
     await user.click(tab);
 
     const action = { label: 'View details', onClick: () => openAgencyHistory('shutterstock') };

@@ -87,7 +87,7 @@ export function SearchInput({
         value={value}
         onChange={(event) => onValueChange(event.target.value)}
         onPaste={withoutCopiedBlank}
-        className="field-with-icon pe-7"
+        className={cn('field-with-icon', value && 'pe-7')}
         {...rest}
       />
       {value && (

@@ -22,7 +22,7 @@ export function Popover({ trigger, label, className, children }: PopoverProps): 
           align="end"
           sideOffset={4}
           collisionPadding={8}
-          className={cn('floating p-3', className)}
+          className={cn('floating max-h-(--radix-popper-available-height) overflow-y-auto p-3', className)}
           onKeyDown={keepToItself}
           onEscapeKeyDown={keepToItself}
         >

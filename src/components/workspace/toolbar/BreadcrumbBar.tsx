@@ -23,7 +23,7 @@ const ROOM_FOR_GROUPING = 160;
 export function BreadcrumbBar(props: BreadcrumbBarProps): ReactElement {
   const { folderName, folderColor, breadcrumbs = [], onNavigateToFolder, width } = props;
   return (
-    <div className="flex min-h-8 flex-wrap items-center gap-x-3 gap-y-1 border-t px-2 py-0.5">
+    <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-1 px-2 py-0.5">
       <nav className="flex min-w-0 flex-auto flex-wrap items-center gap-1 text-sm">
         <ParentFolders parents={breadcrumbs.slice(0, -1)} onOpen={(path) => onNavigateToFolder?.(path)} />
         <span

@@ -53,8 +53,10 @@ export function FileGridToolbar({ folderName, csvFolder, ...props }: FileGridToo
             <SizeControls {...props} isFolded={room < ROOM_FOR_SLIDER} />
             <ViewModeMenu {...props} />
           </div>
-          <AgencyStatusCountRows {...props} width={width} />
-          <BreadcrumbBar {...props} folderName={folderName} width={width} />
+          <div className="border-t">
+            <AgencyStatusCountRows {...props} width={width} />
+            <BreadcrumbBar {...props} folderName={folderName} width={width} />
+          </div>
         </>
       )}
     </div>

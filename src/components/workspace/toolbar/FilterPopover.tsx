@@ -75,7 +75,7 @@ export function FilterPopover({
   return (
     <Popover
       label={t('grid.filters')}
-      className="max-h-(--radix-popper-available-height) w-80 overflow-y-auto"
+      className="w-80"
       trigger={
         trigger ?? (
           <IconButton label={t('grid.filters')} className="relative">

@@ -50,7 +50,7 @@ export function SubfolderStrip(props: SubfolderStripProps): ReactElement {
   );
 
   return (
-    <section className={cn('flex flex-col border-b px-2 py-1', collapsible ? 'flex-none' : 'min-h-0')}>
+    <section className={cn('flex flex-col border-b px-2', collapsible ? 'flex-none' : 'min-h-0')}>
       <div className="flex min-h-7 flex-none items-center gap-2 text-sm">
         {parentPath !== null && (
           <IconButton size="sm" label={t('folderBrowser.goUp')} onClick={() => onNavigate(parentPath)}>

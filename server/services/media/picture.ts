@@ -4,7 +4,7 @@ import { availableParallelism, totalmem } from 'node:os';
 import { resolve } from 'node:path';
 import { MessageChannel } from 'node:worker_threads';
 import type { JpegOptions } from 'sharp';
-import { createSlotPool } from '../../../common/slot-pool';
+import { createDriveSlots } from '../sources/drive-slots';
 import { FFMPEG_BIN, ffmpegSlots, spawnForBytes } from './ffmpeg';
 import { readRawPreviews } from './raw-previews';
 
@@ -19,7 +19,7 @@ export async function renderPicture(filePath: string, maxSide: number, jpeg: Jpe
   let failure: unknown;
   for await (const source of sourcesOf(filePath)) {
     try {
-      return await shrink(source, maxSide, jpeg);
+      return await shrink(filePath, source, maxSide, jpeg);
     } catch (error) {
       failure ??= error;
     }
@@ -138,11 +138,16 @@ const memory = Math.min(totalmem(), process.constrainedMemory() || Infinity);
 
 /**
  * For pictures that are stored in several passes. They are decoded as a whole, which takes up to 400 MB each. One for each
- * GB, rounded, for 8 GB are told as 7.7.
+ * GB, rounded, for 8 GB are told as 7.7. A PNG is read meanwhile, and its drive may not answer.
  */
-const wholePictures = createSlotPool(Math.max(2, Math.round(memory / 1024 ** 3)));
+const wholePictures = createDriveSlots(Math.max(2, Math.round(memory / 1024 ** 3)));
 
-async function shrink({ input, orientation }: Source, maxSide: number, jpeg: JpegOptions): Promise<Buffer> {
+async function shrink(
+  filePath: string,
+  { input, orientation }: Source,
+  maxSide: number,
+  jpeg: JpegOptions,
+): Promise<Buffer> {
   const sharp = await loadSharp();
   const picture = sharp(input, { sequentialRead: true, failOn: 'none' });
   const upright = orientation
@@ -155,7 +160,7 @@ async function shrink({ input, orientation }: Source, maxSide: number, jpeg: Jpe
     const onWhite = await drawOn('white');
     return hasAlpha && (await isBlank(onWhite)) ? drawOn('grey') : onWhite;
   };
-  return isProgressive ? wholePictures.run(draw) : draw();
+  return isProgressive ? wholePictures.run(filePath, draw) : draw();
 }
 
 /** Whether nothing can be seen in it. */

@@ -94,12 +94,16 @@ test('a folder above or below a workspace must have its content type', async () 
   expect(addRoot).toHaveBeenCalledTimes(3);
 });
 
-test('a folder is no second workspace because it is spelled in other letters', async () => {
+test('a folder is no second workspace because it is spelled in other letters, or has a link to it', async () => {
   mkdirSync(at('Photos'));
+  symlinkSync(at('Photos'), at('Former place'), 'junction');
   // On disks that tell the two apart, a link plays one that does not.
   if (!existsSync(at('PHOTOS'))) symlinkSync(at('Photos'), at('PHOTOS'));
+  const isThere = [409, { error: 'Workspace already exists' }];
   await add(at('Photos'));
-  expect(await add(at('PHOTOS'))).toEqual([409, { error: 'Workspace already exists' }]);
+  expect([await add(at('PHOTOS')), await add(at('Former place'))]).toEqual([isThere, isThere]);
+  await call('DELETE', '', { path: at('Photos') });
+  expect([(await add(at('Former place')))[0], await add(at('Photos'))]).toEqual([201, isThere]);
 });
 
 test('removes a workspace and ends its watch', async () => {

@@ -5,7 +5,6 @@ import type { RetypeVerdict, Workspace, WorkspaceListEntry } from '../../../comm
 import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { debugLog } from '../../lib/logger/debug-log';
-import { pathKey } from '../../lib/path-key';
 import { isSameEntry } from '../../services/library/files/file-transfer';
 import { isRetypeBlocked } from '../../services/library/folders/retype-eligibility';
 import { addRoot, removeRoot } from '../../services/library/watch/folder-watcher';
@@ -17,7 +16,7 @@ import {
   setFolderFlag,
   wouldLoseMarks,
 } from '../../services/metadata/folder-flags';
-import { probeSourceRoot } from '../../services/sources/source-probe';
+import { lastKnownDevice, probeSourceRoot } from '../../services/sources/source-probe';
 import {
   addWorkspace,
   invalidateSourceRoots,
@@ -61,6 +60,7 @@ workspaceRoutes.post('/api/workspaces', async (ctx) => {
   if (typeof path !== 'string' || path === '') return refuse(ctx, 400, "Missing 'path' in request body");
 
   const folder = resolve(path);
+  const isKnown = await isWorkspaceByOtherPath(folder);
   const chosenGroup = typeof groupId === 'string' && groupId !== 'default' ? groupId : '';
   const conflict = findConflict(folder, chosenGroup || groupOf(folder));
   if (conflict) {
@@ -75,7 +75,7 @@ workspaceRoutes.post('/api/workspaces', async (ctx) => {
     );
   }
 
-  const workspace = (await isWorkspaceInOtherLetters(folder)) ? undefined : addWorkspace(path);
+  const workspace = isKnown ? undefined : addWorkspace(path);
   invalidateSourceRoots();
   if (!workspace) return refuse(ctx, 409, 'Workspace already exists');
 
@@ -113,10 +113,15 @@ function refuse(ctx: Context, status: number, error: string, details?: Record<st
   ctx.body = { error, ...details };
 }
 
-/** Most disks of Windows and macOS take "C:\photos" and "c:\PHOTOS" for one folder. */
-async function isWorkspaceInOtherLetters(folder: string): Promise<boolean> {
-  const alike = listWorkspaces().filter(({ path }) => path !== folder && pathKey(path) === pathKey(folder));
-  const isSame = await Promise.all(alike.map(({ path }) => isSameEntry(path, folder)));
+/**
+ * A link leads to a folder that has a path of its own, and most disks of Windows and macOS take "C:\photos" and "c:\PHOTOS"
+ * for one. Only workspaces on the folder's own drive are looked at: it has just answered, and a silent share is not asked.
+ */
+async function isWorkspaceByOtherPath(folder: string): Promise<boolean> {
+  if ((await probeSourceRoot(folder, { fresh: true })) !== 'ok') return false;
+  const drive = lastKnownDevice(folder);
+  const beside = listWorkspaces().filter(({ path }) => path !== folder && lastKnownDevice(path) === drive);
+  const isSame = await Promise.all(beside.map(({ path }) => isSameEntry(path, folder)));
   return isSame.includes(true);
 }
 

@@ -53,7 +53,7 @@ const PLAIN_LETTERS = new Map(
 
 /** Depositphotos deletes whatever is not ASCII, though its preview still shows it. This keeps what can be kept. */
 export function foldToAscii(text: string): string {
-  return text
+  const folded = text
     .replace(/[\u2018\u2019]/g, "'")
     .replace(/[\u201C\u201D]/g, '"')
     .replace(/[\u2010-\u2015]/g, '-')
@@ -63,4 +63,6 @@ export function foldToAscii(text: string): string {
     .replace(/\P{ASCII}/gu, (letter) => PLAIN_LETTERS.get(letter) ?? '')
     .replace(/ {2,}/g, ' ')
     .trim();
+  // Without its letters a text says nothing: of a description in Chinese only commas would be left.
+  return /\p{L}/u.test(text) && !/[a-z]/i.test(folded) ? '' : folded;
 }

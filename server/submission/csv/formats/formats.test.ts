@@ -202,6 +202,10 @@ describe('Depositphotos', () => {
     ['Dad’s “Blue” – Baden‑Baden…', 'Dad\'s "Blue" - Baden-Baden...'],
     ['Crème brûlée, Łódź, Tromsø, Þingvellir, Straße', 'Creme brulee, Lodz, Tromso, Thingvellir, Strasse'],
     [' São\u00A0 東京 Paulo\u200Bx 😀', 'Sao Paulox'],
+    ['河上的日落,航拍 2024', ''],
+    ['Закат, река.', ''],
+    ['50 % & more, 2024', '50 % & more, 2024'],
+    ['2024', '2024'],
   ])('folds %s', (text, folded) => {
     expect(foldToAscii(text)).toBe(folded);
   });

@@ -31,6 +31,22 @@ test('numbers count on from the start, each file with its own extension', () => 
   expect(renamesIn(preview).map(({ oldPath }) => oldPath)).toEqual(['/b.jpg', '/a.mov']);
 });
 
+test.each<[RenameRule, RegExp]>([
+  [
+    { type: 'sequential', template: 'file', start: 1, padding: 1 },
+    /^file1\.cr2 file1\.jpg file2\.jpg file3\.jpg$/,
+  ],
+  [
+    { type: 'random', length: 8, prefix: '' },
+    /^(\w{8})\.cr2 \1\.jpg (?!\1)(\w{8})\.jpg (?!\1|\2)\w{8}\.jpg$/,
+  ],
+])('a raw file and its JPEG keep one name, and not the same name in another folder: %o', (rule, names) => {
+  const paths = ['/a/IMG_1.CR2', '/a/IMG_1.JPG', '/a/IMG_2.JPG', '/b/IMG_1.JPG'];
+  const files = paths.map((path) => ({ name: path.slice(3), path }));
+  const preview = previewRenames(files, rule);
+  expect(preview.map(({ newName }) => newName).join(' ')).toMatch(names);
+});
+
 test('random names have the length asked for, behind the prefix', () => {
   expect(applyRenamePattern('a.jpg', { type: 'random', length: 32, prefix: '' }, 0)).toMatch(
     /^[a-z0-9]{32}\.jpg$/,

@@ -11,13 +11,13 @@ export type RenameRule =
   | { type: 'sequential'; template: string; start: number; padding: number }
   | { type: 'random'; length: number; prefix: string };
 
-/** `index` is the file's place in the list, from 0. */
-export function applyRenamePattern(name: string, rule: RenameRule, index: number): string {
+/** `index` is the place of the shot in the list, from 0. */
+export function applyRenamePattern(name: string, rule: RenameRule, index: number, draw = randomText): string {
   if (rule.type === 'direct') return stripIllegalFilenameChars(rule.name);
   const { base, extension } = splitExtension(name);
   // Macs write an accent behind its letter, which nobody types.
   const typedBase = base.normalize();
-  const renamed = newBase(typedBase, rule, index);
+  const renamed = newBase(typedBase, rule, index, draw);
   // Names that the rule leaves alone are not cleaned up on the side.
   return renamed === typedBase ? name : acceptedName(renamed, extension);
 }
@@ -30,7 +30,12 @@ function acceptedName(base: string, extension: string): string {
   return sanitizeFilename(typed.normalize('NFD').replace(/\p{M}/gu, ''));
 }
 
-function newBase(base: string, rule: Exclude<RenameRule, { type: 'direct' }>, index: number): string {
+function newBase(
+  base: string,
+  rule: Exclude<RenameRule, { type: 'direct' }>,
+  index: number,
+  draw: typeof randomText,
+): string {
   switch (rule.type) {
     case 'find-replace':
       return rule.find ? base.replaceAll(rule.find.normalize(), () => rule.replace) : base;
@@ -41,7 +46,7 @@ function newBase(base: string, rule: Exclude<RenameRule, { type: 'direct' }>, in
     case 'sequential':
       return rule.template + String(rule.start + index).padStart(rule.padding, '0');
     case 'random':
-      return (rule.prefix && `${rule.prefix}_`) + randomText(rule.length);
+      return (rule.prefix && `${rule.prefix}_`) + draw(rule.length);
   }
 }
 
@@ -63,15 +68,20 @@ export interface RenamePreview extends FileRenameRequest {
   oldName: string;
 }
 
+/** A raw file, its JPEG and the edits of both find each other by their name only, so they share the new one, too. */
 export function previewRenames(
   files: readonly { name: string; path: string }[],
   rule: RenameRule,
 ): RenamePreview[] {
-  return files.map(({ name, path }, index) => ({
-    oldName: name,
-    newName: applyRenamePattern(name, rule, index),
-    oldPath: path,
-  }));
+  const shots = new Map<string, number>();
+  const drawn: string[] = [];
+  return files.map(({ name, path }) => {
+    const shot = splitExtension(path).base;
+    const index = shots.get(shot) ?? shots.size;
+    shots.set(shot, index);
+    const draw = (length: number) => (drawn[index] ??= randomText(length));
+    return { oldName: name, newName: applyRenamePattern(name, rule, index, draw), oldPath: path };
+  });
 }
 
 /** The requests for the files whose name really changes. */

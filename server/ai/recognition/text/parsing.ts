@@ -1,4 +1,7 @@
-/* From what a model wrote to title, description, keywords and categories. */
+/*
+ * From what a model wrote to title, description, keywords and categories. The patterns take a run of signs from its first
+ * one only, or a hostile server's answer would hold everybody up for minutes.
+ */
 import type { AiRecognitionResult } from '../../../../common/ai/recognition';
 import { isRecord } from '../../../../common/json';
 import { parseKeywordList, sanitizeMetadataText } from '../../../../common/library/metadata-text';
@@ -23,12 +26,12 @@ const QUOTED_WITHIN = /(?<![{[,:]\s*)"(?![\s,:}\]])([^"]+)"(?!\s*[,:}\]])/g;
 
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u;
 /** Emphasis, and how models count: "**Subject:** _Boats at sea_ (3 words)". */
-const MARKUP = /[*`]|\b_|_\b|\([^()\n]*\d+ (?:key)?words?[^()\n]*\)/gi;
+const MARKUP = /[*`]|\b_|_\b|\((?=[^()\n]*\d (?:key)?word)[^()\n]*\)/gi;
 /** What ends a label, as in "KEYWORDS (exactly 50):". */
 const COLON = ' *(?:\\([^()\\n]*\\) *)?[:：]';
 const NEXT_LABEL = /^\P{L}*(?:Subject|DESCRIPTION|KEYWORDS)\b/iu;
 /** One that stands alone, as a heading does. */
-const LONE_LABEL = /^[^\p{L}\n"]*(?:Subject|DESCRIPTION|KEYWORDS) *(?:\([^()\n]*\) *)?$/gimu;
+const LONE_LABEL = /^[^\p{L}\n\r\u2028\u2029"]*(?:Subject|DESCRIPTION|KEYWORDS) *(?:\([^()\n]*\) *)?$/gimu;
 
 /** What models write where they have nothing to say. */
 const NO_ANSWERS = [
@@ -148,7 +151,7 @@ function readLabels(text: string, label: string): Labelled[] {
 
 /** The first that says something. Labels come as bullets, as headings, numbered and behind an emoji. */
 function lineOf(text: string, label: string): string {
-  const lines = readLabels(text, `^[^\\p{L}\\n"]*${label}`).map(({ first, isBelow }) =>
+  const lines = readLabels(text, `^[^\\p{L}\\n\\r\\u2028\\u2029"]*${label}`).map(({ first, isBelow }) =>
     // Below an empty label may come the next one.
     isBelow && NEXT_LABEL.test(first) ? '' : textOf(first),
   );
@@ -186,9 +189,9 @@ function until<T>(items: T[], isEnd: (item: T, at: number) => boolean): T[] {
 /** Without bullets, numbers, brackets and the full stop behind the list. */
 function entriesOf(text: string): string[] {
   return parseKeywordList(text)
-    .flatMap((entry) => entry.split(/\||\s+(?=#\p{L}|\d+[:.)]\s*\p{L})/u))
+    .flatMap((entry) => entry.split(/\||(?<!\s)\s+(?=#\p{L}|\d+[:.)]\s*\p{L})/u))
     .map((entry) => entry.replace(/^[^\p{L}\p{N}]*(?:\d[\d-]*\s*(?:[:.)]|-\s)[^\p{L}\p{N}]*)?/u, ''))
-    .map((entry) => entry.replace(/(?:[\s'’\]>]+|(?<=[^.]{2})\.+)$/, ''));
+    .map((entry) => entry.replace(/(?:(?<![\s'’\]>])[\s'’\]>]+|(?<=[^.]{2})\.+)$/, ''));
 }
 
 /** Without a bullet, or the brackets and quotation marks around it. Empty when it is no answer. */

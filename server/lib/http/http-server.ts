@@ -45,8 +45,12 @@ function createHttp2Server(
       ...certificate,
       allowHTTP1: true,
       noDelay: true,
-      // Uploads wait for a confirmation after each window; the default of 64 KB makes them crawl over Wi-Fi.
-      settings: { initialWindowSize: 4 * MIB },
+      settings: {
+        // Uploads wait for a confirmation after each window; the default of 64 KB makes them crawl over Wi-Fi.
+        initialWindowSize: 4 * MIB,
+        // A page asks for some 130 previews at a time. Answers that nobody reads would fill the memory.
+        maxConcurrentStreams: 1000,
+      },
       // In MB, and counting answers that wait to be sent: at the default of 10, a page of previews is refused.
       maxSessionMemory: 1024,
     },

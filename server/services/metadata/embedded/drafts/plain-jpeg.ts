@@ -59,7 +59,7 @@ const KNOWN_SEGMENT =
 /** EXIF's own date, the notes that only a maker can read, the date of IPTC, and those of XMP. */
 const DATE =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the bytes of the format
-  /\x90[\x03\x04]\0\x02|[\x03\x04]\x90\x02\0|\x92\x7c\0[\x01-\x0d]|\x7c\x92[\x01-\x0d]\0|\x1c\x02\x37|creat\w*date|date(creat|timeorig)/i;
+  /\x90[\x03\x04]\0\x02|[\x03\x04]\x90\x02\0|\x92\x7c\0[\x01-\x0d]|\x7c\x92[\x01-\x0d]\0|\x1c\x02\x37|creat\w{0,20}date|date(creat|timeorig)/i;
 
 /** Whether it certainly does not say when it was taken. */
 export function isUndated({ segments, trailerBytes }: JpegParts): boolean {

@@ -44,7 +44,7 @@ export interface TextDraft {
   /** The file that it is for. A link stays a link, and the picture it leads to gets the texts. */
   place: string;
   original: Original;
-  /** As `Inspection` has them. */
+  /** A mark of the picture, which stays the same when only texts change. */
   pixels: string;
   /** What the file will be. */
   result: FileState;

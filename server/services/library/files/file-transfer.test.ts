@@ -2,6 +2,7 @@ import { closeSync, openSync } from 'node:fs';
 import {
   copyFile as copyByNode,
   link,
+  mkdir,
   mkdtemp,
   open,
   readdir,
@@ -238,6 +239,19 @@ test('a name in another letter case is the same file where the drive numbers bot
   expect([await isSame('IMG_1.jpg'), await isSame('IMG_2.jpg')]).toEqual([true, false]);
   vi.mocked<(path: string) => Promise<unknown>>(readdir).mockResolvedValueOnce(['IMG_1.JPG', 'IMG_1.jpg']);
   expect(await isSame('IMG_1.jpg')).toBe(false);
+});
+
+test('two folders are two, though their NAS gives both the same number', async () => {
+  const folders = ['Photos', 'Videos'].map(at);
+  for (const [time, path] of folders.entries()) {
+    await mkdir(path);
+    await utimes(path, time, time);
+  }
+  vi.mocked<(path: string) => Promise<unknown>>(stat).mockImplementation(async (path) =>
+    Object.assign(await system.stat(path, { bigint: true }), { ino: 256n }),
+  );
+  onTestFinished(() => void vi.mocked(stat).mockReset());
+  expect(await isSameEntry(folders[0]!, folders[1]!)).toBe(false);
 });
 
 test('a copy is never newer than its original, whatever fractions its time has', async () => {

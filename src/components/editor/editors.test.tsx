@@ -163,6 +163,19 @@ describe('one file', () => {
     expect(server.stored.get(B.path)).toMatchObject({ title: 'Harbour', country: 'Portugal' });
   });
 
+  it('shows at once what it has read of a photo, and then what another program has written since', async () => {
+    const { reselect } = await select(A);
+    await field('Title');
+    reselect(C);
+    await waitFor(async () => expect((await field('Title')).value).toBe('Tower'));
+    server.stored.get(A.path)!.title = 'Harbour at dawn';
+    vi.setSystemTime(Date.now() + 5000);
+    reselect(A);
+    expect(screen.getByLabelText<HTMLInputElement>('Title').value).toBe('Harbour');
+    await waitFor(async () => expect((await field('Title')).value).toBe('Harbour at dawn'));
+    vi.useRealTimers();
+  });
+
   it('keeps a refused edit and sends it again when the user comes back', async () => {
     const user = userEvent.setup({ delay: null });
     const { reselect } = await select(A);

@@ -25,7 +25,8 @@ export const metadataQuery = (path: string) =>
   queryOptions({
     queryKey: ['metadata', path],
     queryFn: ({ signal }) => fetchFileMetadata(path, signal),
-    staleTime: 60_000,
+    // What was read ahead is shown at once, and read again: another program may have written since.
+    staleTime: 1000,
     // Who waits for a file that cannot be read should be told so, not after three more tries.
     retry: false,
     enabled: path !== '',

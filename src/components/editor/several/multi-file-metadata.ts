@@ -47,7 +47,7 @@ export function useMultiFileMetadata(files: readonly EnrichedFile[]): MultiFileM
     await cancelReads(queryClient, savedPaths);
     remember(saved);
     const savedOf = new Map<unknown, SavedFile>(saved.map((file) => [file.path, file]));
-    // Only files that were shown alone have a record in the cache.
+    // Only files that were shown alone, or were next to one, have a record in the cache.
     for (const [key, known] of queryClient.getQueriesData<EffectiveMetadata>({ queryKey: ['metadata'] })) {
       const { metadata, movedTo } = savedOf.get(key[1]) ?? {};
       // Others have saved too, or another photo has come to this path.

@@ -65,13 +65,16 @@ test('the arrows move by one and by a row, and stop at the ends', () => {
 });
 
 test('the texts of the next photo are there before the next arrow', async () => {
-  startFakeServer({ '/c': { title: 'Harbour' } });
+  const { requests } = startFakeServer({ '/c': { title: 'Harbour' } });
   const client = createQueryClient();
   vi.stubGlobal('__QUERY_CLIENT__', client);
   openPage();
   screen.set({ activeFile: A });
   press('ArrowRight');
   await vi.waitFor(() => expect(client.getQueryData(metadataQuery('/c').queryKey)?.title).toBe('Harbour'));
+  // The editor of several files reads them by itself.
+  press('ArrowRight', window, { shiftKey: true });
+  expect(requests).toHaveLength(1);
   vi.unstubAllGlobals();
 });
 

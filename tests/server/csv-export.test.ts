@@ -45,6 +45,9 @@ it('says why it did not export', async () => {
   expect(await exportCsvs({ folder: tmpdir(), files })).toEqual(refused(400, 'OUTSIDE_WORKSPACE'));
   expect(await exportCsvs({ folder, files, agencies: 'adobe' })).toEqual(refused(400, 'INVALID_AGENCIES'));
   expect(existsSync(join(folder, 'shoot_adobe.csv'))).toBe(false);
+  expect(await exportCsvs({ folder: at('renamed'), files })).toEqual(
+    refused(500, 'EXPORT_FAILED', 'Folder not found'),
+  );
 
   makeFolder('shoot', 'shoot_shutter.csv');
   expect(await exportCsvs({ folder, files })).toEqual(

@@ -7,6 +7,7 @@ import { bodyOf } from '../../lib/http/request-body';
 import { textListOf, textOf } from '../../lib/http/request-values';
 import { debugError } from '../../lib/logger/debug-log';
 import { picturesIn } from '../../services/metadata/search-replace';
+import { folderExists } from '../../services/sources/scanner';
 import { isInsideWorkspace } from '../../services/sources/workspace-path';
 import { getDb } from '../../services/storage/database';
 import { safeCsvBase } from '../../submission/csv/csv-file-names';
@@ -27,6 +28,8 @@ csvExportRoutes.post('/api/metadata/export-agency-csvs', async (ctx) => {
     return apiError(ctx, 400, 'INVALID_AGENCIES', "'agencies' must be a list of agency keys");
   }
   try {
+    // Another program may have renamed it a moment ago.
+    if (!(await folderExists(folder))) throw new Error('Folder not found');
     const { writeAgencyCsvsToFolder } = await import('../../submission/csv/agency-csv-export');
     ctx.body = await writeAgencyCsvsToFolder(resolve(folder), files, getDb(), agencies);
   } catch (error) {

@@ -134,6 +134,14 @@ describe('saving', () => {
     ]);
     expect(categoriesOf(files)).toEqual(['Own']);
   });
+
+  it('tells that the folder is gone, perhaps renamed by another program', async () => {
+    rmSync(folder, { recursive: true });
+    expect(await call('PUT', '', { path: folder, category: 'x' })).toEqual([
+      404,
+      errorOf('folders.notFound'),
+    ]);
+  });
 });
 
 it('gives the category only to files without one, and never an empty one', async () => {

@@ -178,6 +178,10 @@ async function answer(ctx: Context, failureCode: string, handle: () => Promise<v
   try {
     await handle();
   } catch (error) {
+    // Another program has renamed or deleted the folder that the page still shows.
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') {
+      return apiError(ctx, 404, 'folders.notFound', 'Folder not found');
+    }
     apiError(ctx, 500, failureCode, errorText(error));
   }
 }

@@ -51,10 +51,11 @@ export async function createFolder(parent: string, name: string): Promise<Folder
     copyFlags(dirname(path), path);
     return { path };
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
-      return refuse(409, 'folders.alreadyExists', `Folder "${name}" already exists`);
-    }
-    return refuse(500, 'folders.createFailed', errorText(error));
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === 'EEXIST') return refuse(409, 'folders.alreadyExists', `Folder "${name}" already exists`);
+    // Another program has just renamed or deleted the folder around it.
+    const reason = code === 'ENOENT' ? 'Folder not found' : errorText(error);
+    return refuse(500, 'folders.createFailed', reason);
   }
 }
 

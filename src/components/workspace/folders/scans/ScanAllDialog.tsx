@@ -8,6 +8,7 @@ import { ScanCount, ScanDetails, ScanIcon, scanShare, useScanHeadline } from './
 
 interface ScanAllDialogProps {
   folderPath: string;
+  isNew?: boolean;
   onClose: () => void;
 }
 
@@ -16,9 +17,9 @@ export function ScanAllDialog(props: ScanAllDialogProps): ReactElement {
   return <RunningScan key={props.folderPath} {...props} />;
 }
 
-function RunningScan({ folderPath, onClose }: ScanAllDialogProps): ReactElement {
+function RunningScan({ folderPath, isNew, onClose }: ScanAllDialogProps): ReactElement {
   const { t } = useTranslation('workspace');
-  const state = useScanAllStream(folderPath);
+  const state = useScanAllStream(folderPath, { isNew });
   const headline = useScanHeadline(state);
   const isOver = state.done || state.failed;
   return (

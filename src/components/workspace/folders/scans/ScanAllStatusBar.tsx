@@ -12,9 +12,9 @@ interface ScanAllStatusBarProps {
 
 const SETTLE_DELAY_MS = 600;
 
-/** Reads everything below a folder, with a thin strip to tell of it. */
+/** Reads everything below a new folder, with a thin strip to tell of it. */
 export function ScanAllStatusBar({ folderPath, onSettled }: ScanAllStatusBarProps): ReactElement {
-  const state = useScanAllStream(folderPath);
+  const state = useScanAllStream(folderPath, { isNew: true });
   const headline = useScanHeadline(state);
   const isOver = state.done || state.failed;
 

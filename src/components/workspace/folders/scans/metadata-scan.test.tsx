@@ -6,6 +6,7 @@ import { fileAt, inPage, listingOf } from '../../../../../tests/page/test-page';
 import { folderContentsKey } from '../../../../lib/client/queries';
 import { useMetadataScan } from './metadata-scan';
 import { useNewFolderScanQueue } from './new-folder-scans';
+import { ScanAllDialog } from './ScanAllDialog';
 import { beginScanAll, endScanAll } from './scan-all';
 
 const bus = vi.hoisted(() => ({ tell: (_event: object) => {}, comeBack: new Set<() => void>() }));
@@ -124,4 +125,20 @@ it('a scan of a tree that is cut off says why', async () => {
   render(<Strip />, { wrapper: inPage().wrapper });
   act(() => bus.tell({ type: 'folder:new-detected', folders: ['/far'] }));
   await screen.findByText('The line broke');
+});
+
+it.each([
+  ['new', true, '18 / 18 files', null],
+  ['known', false, '6 / 6 files', '12 cached (skipped)'],
+])('of a %s folder, the scan tells what was known before', async (_, isNew, count, skipped) => {
+  const answers = [
+    { type: 'count', total: 6, skipped: 12, folders: 3 },
+    { type: 'progress', scanned: 6, total: 6, errors: 0 },
+    { type: 'done', total: 6, skipped: 12 },
+  ];
+  serve({ 'POST /api/metadata/scan-all': () => lines(...answers) });
+  render(<ScanAllDialog folderPath="/p" isNew={isNew} onClose={() => {}} />, { wrapper: inPage().wrapper });
+  await screen.findByText('Scan Complete');
+  screen.getByText(count);
+  expect(screen.queryByText(/cached/)?.textContent ?? null).toBe(skipped);
 });

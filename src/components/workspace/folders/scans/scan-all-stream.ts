@@ -29,21 +29,21 @@ const IDLE_SCAN_ALL_STATE: ScanAllState = {
 
 /**
  * Has the server read a whole folder tree, and follows it. Newly found folders wait while one is followed. For
- * another folder the caller mounts anew.
+ * another folder the caller mounts anew. Of a folder that `isNew` no file counts as known before.
  */
-export function useScanAllStream(folderPath: string): ScanAllState {
+export function useScanAllStream(folderPath: string, { isNew = false } = {}): ScanAllState {
   const [state, setState] = useState(IDLE_SCAN_ALL_STATE);
   useEffect(() => {
     const stop = new AbortController();
     const change = (changes: Partial<ScanAllState>) => {
       if (!stop.signal.aborted) setState((before) => ({ ...before, ...changes }));
     };
-    followScanAll(folderPath, stop.signal, change).catch((error: Error) => {
+    followScanAll(folderPath, isNew, stop.signal, change).catch((error: Error) => {
       const reason = error instanceof ServerError ? undefined : error.message || 'Unknown error';
       change({ failed: true, error: reason });
     });
     return () => stop.abort();
-  }, [folderPath]);
+  }, [folderPath, isNew]);
 
   useEffect(() => {
     beginScanAll();
@@ -54,16 +54,21 @@ export function useScanAllStream(folderPath: string): ScanAllState {
 
 async function followScanAll(
   path: string,
+  isNew: boolean,
   signal: AbortSignal,
   change: (changes: Partial<ScanAllState>) => void,
 ): Promise<void> {
   let done = false;
+  /** The server begins to read a new folder as soon as it hears of it, before it is asked to. */
+  let readAhead = 0;
   await scanTree(path, signal, (record) => {
     if (record.type === 'count') {
       const { total, skipped = 0, folders } = record;
-      change({ total, skipped, folderCount: folders });
+      if (isNew) readAhead = skipped;
+      const counts = { total: total + readAhead, scanned: readAhead, skipped: skipped - readAhead };
+      change({ ...counts, folderCount: folders });
     } else if (record.type === 'progress') {
-      change({ scanned: record.scanned, unreadable: record.errors });
+      change({ scanned: readAhead + record.scanned, unreadable: record.errors });
     } else if (record.type === 'done') {
       done = true;
       change({ done });

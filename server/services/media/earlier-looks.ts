@@ -1,4 +1,4 @@
-import { timelessStateAt } from '../status-controller/replaced-files';
+import { describedStateAt } from '../status-controller/replaced-files';
 import { type Look, lookOf } from './picture';
 import { findThumbnailOf } from './thumbnail-cache';
 
@@ -8,12 +8,9 @@ import { findThumbnailOf } from './thumbnail-cache';
  */
 const earlierLooks = new Map<string, { state: string; look: Look }>();
 
-/**
- * To be called before another thumbnail is made. Gives the look, if the picture has no time by which the next one could be
- * told from it, and had a thumbnail.
- */
+/** To be called before another thumbnail is made. Gives the look, if the picture is described, and had a thumbnail. */
 export async function keepEarlierLook(path: string): Promise<Look | undefined> {
-  const state = timelessStateAt(path);
+  const state = describedStateAt(path);
   if (state === undefined) return undefined;
   const kept = earlierLooks.get(path);
   if (kept?.state === state) return kept.look;

@@ -67,7 +67,7 @@ export function saveReadMetadata(entries: readonly ReadEntry[]): void {
  * Whether the picture is the one that the index has last read there. Then a new date is a correction, as after a journey.
  * A picture that was noted before anybody has read its file may be the next card's: see `notePictures`.
  */
-function isDatedAnew(row: NumberedRow | undefined, { picture }: ReadEntry): boolean {
+export function isDatedAnew(row: NumberedRow | undefined, { picture }: Pick<ReadEntry, 'picture'>): boolean {
   return row !== undefined && row.file_mtime > 0 && picture !== undefined && picture === row.picture;
 }
 

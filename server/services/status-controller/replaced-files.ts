@@ -60,21 +60,21 @@ export function notePhotoTime(path: string, takenAt: string | null): void {
   compareTimes(path, PHOTO_TIME, known?.takenAt, takenAt);
 }
 
-/**
- * Size and time of the picture that the index has last read there, if it is described, and no time tells it from the next one
- * of its name.
- */
-export function timelessStateAt(path: string): string | undefined {
-  const sql = `SELECT date_created AS takenAt, date_tags_of AS state FROM image_metadata
+/** Size and time of the picture that the index has last read there, if it is described. */
+export function describedStateAt(path: string): string | undefined {
+  const sql = `SELECT date_tags_of AS state FROM image_metadata
     WHERE file_path = ? AND (title <> '' OR keywords <> '[]')`;
-  const known = prepared<{ takenAt: string | null; state: string | null }>(sql).get(storedForm(path));
-  return (known && !photoTimeOf(known.takenAt) && known.state) || undefined;
+  return prepared<{ state: string | null }>(sql).get(storedForm(path))?.state ?? undefined;
 }
 
-/** For a picture that looks quite different from the one that the index has last read there. */
+/**
+ * For a picture that looks quite different from the one that the index has last read there. To be called before the index
+ * takes over when it was taken.
+ */
 export function countAsDoubtful(path: string): void {
   prepared(
-    'UPDATE image_metadata SET may_be_new = 1, earlier_second = NULL WHERE file_path = ? AND may_be_new = 0',
+    `UPDATE image_metadata SET may_be_new = 1, earlier_second = substr(date_created, 1, 24)
+     WHERE file_path = ? AND may_be_new = 0`,
   ).run(storedForm(path));
 }
 

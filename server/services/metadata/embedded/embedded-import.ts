@@ -12,8 +12,8 @@ import { createDriveSlots } from '../../sources/drive-slots';
 import { isVideoFile } from '../../sources/scanner';
 import { isOtherPhoto } from '../../status-controller/replaced-files';
 import { markOf, noteFileState, readStateOf } from '../dates/stored-date-tags';
-import { type ReadEntry, saveReadMetadata } from '../found-metadata';
-import { getEditableMetadata } from '../metadata-index';
+import { isDatedAnew, type ReadEntry, saveReadMetadata } from '../found-metadata';
+import { getEditableMetadata, readRow } from '../metadata-index';
 import { EMPTY_FILE_MTIME } from '../metadata-upsert';
 import { isNoFixPosition } from '../places/geocoding';
 import { findOfflineCountry } from '../places/offline-places';
@@ -191,7 +191,8 @@ async function lookUpOrImport(filePath: string, options: ReadOptions): Promise<L
     const imported = await parseMetadataFromFile(filePath);
     const picture = earlier ? await markPicture(filePath) : undefined;
     const hasChanged = picture !== undefined && earlierState !== markOf(stats);
-    const isNext = hasChanged && (await isOfNextBatch(filePath, imported));
+    const mayBeNext = hasChanged && !isDatedAnew(readRow(filePath), { picture });
+    const isNext = known !== null && mayBeNext && (await isOfNextBatch(filePath, known, imported));
     // Another photo may have got this name. It is taken over once the records have followed, or its texts would be taken
     // for those that this one lacks. An edited version is taken over at once: perhaps nobody tells of it.
     if (known && picture && picture !== earlier) {

@@ -62,6 +62,6 @@ export async function hasLeft(place: KnownPlace, found?: readonly Place[]): Prom
   // What was elsewhere may be the next of a burst.
   if (isOtherPhoto(before, now) || (others.length > 0 && hasOtherTitle(before, now))) return true;
   // To make the thumbnails of hundreds would take longer than looking for it.
-  if (!found) return (await lookBefore(path, now)) !== undefined;
-  return found.length > 0 && isOfNextBatch(path, now);
+  if (!found) return (await lookBefore(path, before, now)) !== undefined;
+  return found.length > 0 && isOfNextBatch(path, before, now);
 }

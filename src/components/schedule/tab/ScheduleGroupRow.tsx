@@ -88,7 +88,11 @@ export function ScheduleGroupRow({ group, isDone, look }: ScheduleGroupRowProps)
           title={t('schedule.reschedule')}
           onClose={() => setRescheduling(false)}
         >
-          <RescheduleForm rows={rows} onDone={() => setRescheduling(false)} />
+          {/* A file that is done would go again, perhaps one whose mark was cleared to correct it. */}
+          <RescheduleForm
+            rows={rows.filter(({ status }) => status !== 'done')}
+            onDone={() => setRescheduling(false)}
+          />
         </Dialog>
       )}
     </article>

@@ -45,6 +45,7 @@ it('knows a dateline in every offered pattern, and nothing less than a date with
     'Happy Independence Day, USA - July 4: fireworks for the party of 2027',
     'Party pack - 10 decorations: balloons, flags and hats for 2027',
     'Advent calendar - December 24: a star',
+    'Save the date, wedding card - June 12, 2027: roses',
   ];
   expect(ordinary.filter(isEditorialDescription)).toEqual([]);
 });

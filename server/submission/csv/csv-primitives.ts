@@ -63,7 +63,7 @@ export function stripLastExtension(name: string): string {
  * as the agencies ask for it. A place alone is not enough: "Warning: wet floor" would be editorial.
  */
 export function isEditorialDescription(description: string): boolean {
-  return DATELINE.test(description) || PLACE_FIRST.test(description);
+  return DATELINE.test(description) || (PLACE_FIRST.test(description) && !SMALL_LETTER.test(description));
 }
 
 type DateCode = (typeof EDITORIAL_DATE_CODES)[number];
@@ -99,3 +99,6 @@ const PLACE_FIRST = new RegExp(
   `^[^\\d:,]+,[^\\d:]+ [-–—] ${DAY}(?:,? \\d{4}: |: .*\\b${DAY},? \\d{4}\\b)`,
   'i',
 );
+
+/** Behind the comma no country begins with one: "Save the date, wedding card - June 12, 2027: roses". */
+const SMALL_LETTER = /^[^,]+,\s*\p{Ll}/u;

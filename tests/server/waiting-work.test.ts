@@ -449,14 +449,14 @@ async function beginWorld(): Promise<World> {
       await program.pass(UNSEEN_MS);
       hear();
       if (program.isAskingToResume()) await carryOut('1', 'resumes');
-      for (let seconds = 0; seconds < 600 && (seconds < 5 || program.isAtWork()); seconds++) {
+      // Now and then Auto tries a photo again for as long as no model is there, so a pause has to do.
+      for (let seconds = 0, idle = 0; seconds < 600 && idle < 5; seconds++) {
         await program.pass(1000);
         await describe(Number.POSITIVE_INFINITY);
         for (const agency of TRACKED_AGENCIES) await endRun(agency);
         hear();
+        idle = program.isAtWork() ? 0 : idle + 1;
       }
-      await program.pass(UNSEEN_MS);
-      hear();
       isRight();
       if (program.isAtWork()) throw new Error('Something waits for ever');
       for (const { name, wish, lack, sending } of photos.values()) {

@@ -268,6 +268,21 @@ const COPIED_SINCE: Scene[] = [
     happens: () => [move('1.jpg', 'Sent/1.jpg'), copy('Sent', 'Backup/Sent')],
     expected: { 'Sent/1.jpg': 'aa', 'Backup/Sent/1.jpg': 'a-', '2.jpg': 'bb', '3.jpg': 'cc' },
   },
+  {
+    what: 'two are copied, and cropped by a program that keeps no metadata',
+    before: async () => {
+      await series();
+      await showAll();
+    },
+    happens: async () => {
+      for (const name of ['1.jpg', '2.jpg']) copy(name, `Originals/${name}`);
+      await takeNext();
+    },
+    expected: {
+      ...{ '1.jpg': 'xa!', '2.jpg': 'yb!', '3.jpg': 'cc' },
+      ...{ 'Originals/1.jpg': 'a-', 'Originals/2.jpg': 'b-' },
+    },
+  },
 ];
 
 const SCENES: Scene[] = [

@@ -10,6 +10,7 @@ import {
   hasOtherTitle,
   isOtherClip,
   isOtherPhoto,
+  photoTimeOf,
 } from '../../../status-controller/replaced-files';
 import { findGone } from '../gone-files';
 import { isNamedLike, mayReceive } from '../moved-outside';
@@ -63,5 +64,8 @@ export async function hasLeft(place: KnownPlace, found?: readonly Place[]): Prom
   if (isOtherPhoto(before, now) || (others.length > 0 && hasOtherTitle(before, now))) return true;
   // To make the thumbnails of hundreds would take longer than looking for it.
   if (!found) return (await lookBefore(path, before, now)) !== undefined;
-  return found.length > 0 && isOfNextBatch(path, before, now);
+  // A cropped photo looks quite different, too, and many keep a copy of it first. Generated pictures have no time, and are
+  // often moved to another drive, where they are as young as copies.
+  const moved = photoTimeOf(before.dateCreated) ? found.filter((file) => isItself(place, file)) : found;
+  return moved.length > 0 && isOfNextBatch(path, before, now);
 }

@@ -166,6 +166,9 @@ describe('a run', () => {
     expect(agency.uploads.get('dropped.jpg')?.bytes).toEqual(readFileSync(at('dropped.jpg')));
     expect(titleAtAgency('case.jpg')).toBe('Stored in capitals');
     expect(recorded(files)).toEqual(taken);
+    const logged = JSON.stringify(await readDebugLog(5000));
+    for (const reason of [/gone\.jpg was not sent: [^}]*ENOENT/, /refused\.jpg failed after 3 [^}]*: 550 /])
+      expect(logged).toMatch(reason);
   });
 
   it('sends what is marked as uploaded only once the mark is cleared, and its title all the same', async () => {

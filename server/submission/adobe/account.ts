@@ -1,9 +1,10 @@
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
 import { HOST_KEY_CHANGED } from '../../../common/agencies/deliveries/destinations';
 import { getSetting } from '../../services/storage/settings';
-import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
+import { type AgencyAccount, inProfileFlow, transferTestError } from '../core/account';
 import { testSftpConnection } from '../transfer/sftp/sftp-session';
 import { ADOBE_SFTP_CONFIG } from '../transfer/sftp/sftp-uploader';
+import { classifySftpError, ftpMessage } from '../transfer/transfer-error-kinds';
 import { adobeListImages, adobeLogin } from './portal/older/operations';
 import { adobeSubmit } from './portal/older/submit';
 import { testAdobePortalConnection } from './portal/session/login';
@@ -34,9 +35,14 @@ async function testSftp(): Promise<LoginTestAnswer> {
   const username = getSetting('adobestock_sftp_user');
   const password = getSetting('adobestock_sftp_pass');
   if (!username || !password) return { success: false, error: 'Missing SFTP credentials.' };
-  let code: string | undefined;
-  const success = await testSftpConnection({ ...ADOBE_SFTP_CONFIG, username, password }, (reason) => {
-    if (reason.includes(HOST_KEY_CHANGED)) code = 'hostKeyChanged';
+  let failure: unknown;
+  const success = await testSftpConnection({ ...ADOBE_SFTP_CONFIG, username, password }, (error) => {
+    failure = error;
   });
-  return success ? { success } : { success, error: TRANSFER_LOGIN_FAILED, code };
+  if (success) return { success };
+  return {
+    success,
+    error: transferTestError(ADOBE_SFTP_CONFIG.host, classifySftpError(failure), failure),
+    code: ftpMessage(failure).includes(HOST_KEY_CHANGED) ? 'hostKeyChanged' : undefined,
+  };
 }

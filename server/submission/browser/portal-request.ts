@@ -1,5 +1,6 @@
 /* Requests to a portal in the user's name. What an answer means, a lost session above all, is the agency's to say. */
 import type { Page } from 'puppeteer-core';
+import { parseJson } from '../../../common/json';
 import { errorText } from '../../lib/error-text';
 import { HttpFailure, httpRequest } from '../../lib/http-client';
 import { createAwakeClock, pollUntil, sleep, within } from '../../lib/waits';
@@ -153,6 +154,15 @@ export function requestAllFromPage(page: Page, requests: readonly PortalRequest[
 
 export function isOk({ status }: { status: number }): boolean {
   return status >= 200 && status < 300;
+}
+
+/** For a caller whose failure the user reads: a portal sends web pages with status 200, too. */
+export function readJson(text: string, agencyName: string): unknown {
+  const json = parseJson(text);
+  if (json !== undefined) return json;
+  throw new Error(
+    `${agencyName} gave an answer that could not be read, such as a maintenance or sign-in page — please try again later`,
+  );
 }
 
 /** For a portal at which status 0 means nothing but a failed request. */

@@ -58,6 +58,7 @@ export async function runTransferPhase(
   const result: Transferred = { ...lists, transferredAt: new Map() };
   const fail = (name: string, error: string) => {
     result.failed.push(name);
+    log().warn(`${name} was not sent: ${error}`);
     emitFile(emit, name, 'error', { error });
   };
 

@@ -1,7 +1,8 @@
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
-import { type AgencyAccount, inProfileFlow, TRANSFER_LOGIN_FAILED } from '../core/account';
+import { type AgencyAccount, inProfileFlow, transferTestError } from '../core/account';
 import { testFtpsConnection } from '../transfer/ftp/ftp-session';
 import { SHUTTERSTOCK_FTPS_CONFIG } from '../transfer/ftp/ftps-uploader';
+import { classifyFtpError } from '../transfer/transfer-error-kinds';
 import { isShutterstockSessionWarm } from './portal/session/cookies';
 import { shutterstockListImages, shutterstockLogin } from './portal/session/stand-alone';
 import { shutterstockSubmit } from './run/legacy-submit';
@@ -21,8 +22,15 @@ async function testConnection(): Promise<LoginTestAnswer> {
   const { user, password } = storedLogin();
   if (!user || !password)
     return { outcome: 'wrong-credentials', success: false, error: 'Missing credentials.' };
-  if (!(await testFtpsConnection({ ...SHUTTERSTOCK_FTPS_CONFIG, username: user, password }))) {
-    return { outcome: 'wrong-credentials', success: false, error: TRANSFER_LOGIN_FAILED };
+  let failure: unknown;
+  const server = { ...SHUTTERSTOCK_FTPS_CONFIG, username: user, password };
+  const isIn = await testFtpsConnection(server, (error) => {
+    failure = error;
+  });
+  if (!isIn) {
+    const kind = classifyFtpError(failure);
+    const outcome = kind === 'login-refused' ? 'wrong-credentials' : 'portal-failed';
+    return { outcome, success: false, error: transferTestError(server.host, kind, failure) };
   }
   if (isShutterstockSessionWarm()) return SESSION_READY;
   const { ok, error } = await inProfileFlow(

@@ -16,6 +16,7 @@ import {
   described,
   history,
   idsAtPortal,
+  LIST,
   once,
   photos,
   portal,
@@ -108,6 +109,13 @@ describe('a run that cannot deliver', () => {
     expect(errors.at(-1)).toBe(
       'error: Shutterstock has your files, but its page does not show them. Open Shutterstock in your browser: it may want an answer first, such as to new terms.',
     );
+  });
+
+  it('tells of a maintenance page in place of the list, not of its own trouble with it', async () => {
+    portal.faults[LIST] = { reply: html('<h1>Back soon</h1>') };
+    const { errors } = await run(await photos(1));
+
+    expect(errors.at(-1)).toMatch(/^error: Shutterstock gave an answer that could not be read/);
   });
 
   it('says how to go on when the page shows no Submit button', async () => {

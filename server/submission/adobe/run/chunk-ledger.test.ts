@@ -45,7 +45,7 @@ it('never counts as in review what was only uploaded, also when the rest of its 
 });
 
 it.each([
-  ['that is still open', [], expect.stringContaining('may be in review')],
+  ['that is still open', [], expect.stringMatching(/may be in review: .* still wait there .* delete them/)],
   ['whose copy the run has deleted since', ['a.jpg'], undefined],
 ])('a sent file %s is named only while it may be in review', async (_, settledNames, advice) => {
   const { ledger, summary } = ledgerOf(false);

@@ -27,7 +27,7 @@ const SILENTLY_LOST = 'Silently lost';
 const LEFT_THERE_ADVICE =
   'Files that reached Adobe Stock before the stop but were not submitted wait there. Delete them there, and send them again after 15 minutes.';
 const NOT_CONFIRMED =
-  'Adobe has not confirmed the submit of some files. They may be in review: do not upload them there yourself, the next run asks Adobe first.';
+  'Adobe has not confirmed the submit of some files. They may be in review: do not upload them there yourself, the next run asks Adobe first. If some still wait there unsubmitted, it tells you to delete them.';
 const LEFT_THE_LIST =
   "It has left Adobe's upload list, as it does when you submit it there. The next run asks what became of it.";
 

@@ -4,6 +4,7 @@ import { AGENCIES } from '../../../../common/agencies/agencies';
 import type { BrowserLockFlow } from '../../../../common/agencies/browser';
 import { httpRequest } from '../../../lib/http-client';
 import { loadCookieString } from '../../browser/cookies';
+import { readJson } from '../../browser/portal-request';
 import { PROFILE_DIRS } from '../../browser/profiles';
 import { withSession } from '../../browser/session';
 import { LOG_TAGS } from '../../core/run-log';
@@ -43,7 +44,7 @@ export async function apiFetch(path: string, { cookie, signal }: EspAccess): Pro
   log(`GET ${path} → ${status} in ${Date.now() - started}ms`);
   if (status === 401 || status === 403 || isSignInAddress(answer.url)) throw new GettySessionExpiredError();
   if (!answer.ok) throw new GettyHttpError(status, path);
-  return JSON.parse(text);
+  return readJson(text, AGENCIES.getty.name);
 }
 
 /** The saved cookies, or those of a sign-in when there are none. */

@@ -6,7 +6,7 @@ import { isOk } from '../../browser/portal-request';
 import { isAgencyRecordingOn } from '../../recorder/gate';
 import { idOf, type MediaType, type PortalMediaRecord } from './media';
 import { recordShutterstockIngestedPage } from './recording-step';
-import { getFromPortal } from './requests';
+import { getFromPortal, jsonOf } from './requests';
 
 const AWAITING_MAX_PAGES = 20;
 const MEDIA_LIST_ENDPOINT = '/api/next/media/list';
@@ -75,7 +75,7 @@ async function walkIngestedList(page: Page, mediaType: MediaType) {
       recordShutterstockIngestedPage(answer, mediaType, MEDIA_LIST_ENDPOINT);
     }
     if (!isOk(answer)) throw new NoListPage(`HTTP ${answer.status} on page ${number}`);
-    const body: unknown = JSON.parse(answer.text);
+    const body = jsonOf(answer);
     if (!isRecord(body) || !Array.isArray(body.data)) {
       throw new NoListPage(`unexpected answer on page ${number} (no data list)`);
     }

@@ -1,10 +1,12 @@
 import type { Page } from 'puppeteer-core';
+import { AGENCIES } from '../../../../common/agencies/agencies';
 import { parseJson } from '../../../../common/json';
 import { isSignedOutAnswer } from '../../browser/login-page';
 import {
   assertAnswered,
   isOk,
   type PortalAnswer,
+  readJson,
   requestFromPage,
   writeFromPage,
 } from '../../browser/portal-request';
@@ -27,6 +29,11 @@ export function sendToPortal(
 ): Promise<PortalAnswer> {
   const headers = { 'Content-Type': 'application/json' };
   return writeFromPage(page, { url, method, headers, body: JSON.stringify(body) });
+}
+
+/** Throws when the answer is no JSON, as from a sign-in page. */
+export function jsonOf({ text }: PortalAnswer): unknown {
+  return readJson(text, AGENCIES.shutterstock.name);
 }
 
 /** `what` was asked for. A 403 is no lost session here: it is as likely throttling or a firewall. */

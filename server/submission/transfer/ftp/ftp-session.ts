@@ -56,7 +56,10 @@ function withoutPassword(error: unknown, password: string): unknown {
 }
 
 /** Whether the login and a listing succeed. Never rejects. */
-export async function testFtpsConnection(config: FtpsConfig): Promise<boolean> {
+export async function testFtpsConnection(
+  config: FtpsConfig,
+  onFailure?: (error: unknown) => void,
+): Promise<boolean> {
   let client: Client | undefined;
   try {
     client = await connectFtps(config);
@@ -65,6 +68,7 @@ export async function testFtpsConnection(config: FtpsConfig): Promise<boolean> {
     return true;
   } catch (error) {
     debugError(DEFAULT_FTP_LOG_TAG, `${protocolWord(config)} test connection failed: ${ftpMessage(error)}`);
+    onFailure?.(error);
     return false;
   } finally {
     closeQuietly(client);

@@ -91,7 +91,7 @@ export async function connectSftp(
 /** Whether the login and a listing succeed. Never rejects. */
 export async function testSftpConnection(
   config: SftpConfig,
-  onFailure?: (reason: string) => void,
+  onFailure?: (error: unknown) => void,
 ): Promise<boolean> {
   let connection: SftpConnection | undefined;
   try {
@@ -101,7 +101,7 @@ export async function testSftpConnection(
     return true;
   } catch (error) {
     debugError(DEFAULT_SFTP_LOG_TAG, `SFTP test connection failed: ${ftpMessage(error)}`);
-    onFailure?.(ftpMessage(error));
+    onFailure?.(error);
     return false;
   } finally {
     await connection?.end();

@@ -3,6 +3,7 @@ import type { Page } from 'puppeteer-core';
 import { AGENCIES } from '../../../../../common/agencies/agencies';
 import { httpRequest } from '../../../../lib/http-client';
 import { readLiveCookies } from '../../../browser/cookies';
+import { readJson } from '../../../browser/portal-request';
 import { logAs } from '../log';
 import { assertNotSignedOut, ESP_HOST } from '../urls';
 
@@ -51,7 +52,7 @@ export async function espFetch(
     throw new Error(`${method} ${path} → ${answer.status} ${text}`);
   }
   assertNotSignedOut(answer.url);
-  return { status: answer.status, json: () => JSON.parse(text) };
+  return { status: answer.status, json: () => readJson(text, AGENCIES.getty.name) };
 }
 
 /** Creates something on the portal, and gives its id. */

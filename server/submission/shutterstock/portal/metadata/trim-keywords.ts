@@ -7,7 +7,7 @@ import { fetchIngestedMedia, LIST_LAG_MS } from '../awaiting-read';
 import type { OnStep } from '../batch-result';
 import { logSS } from '../log';
 import { idOf, MAX_KEYWORDS, mediaTypeOf, type PortalMediaRecord } from '../media';
-import { sendToPortal } from '../requests';
+import { jsonOf, sendToPortal } from '../requests';
 import { resolveCategoryIds } from './category-ids';
 import { keywordsOf, readCategoryNames } from './verdict';
 
@@ -66,10 +66,10 @@ async function trim(page: Page, record: PortalMediaRecord, isVideo: boolean) {
       releases: record.releases ?? [],
       is_adult: record.isAdult,
     };
-    const { text } = await sendToPortal(page, 'PUT', `/api/next/media/${encodeURIComponent(record.id)}`, {
+    const answer = await sendToPortal(page, 'PUT', `/api/next/media/${encodeURIComponent(record.id)}`, {
       media,
     });
-    const body: unknown = JSON.parse(text);
+    const body = jsonOf(answer);
     return isRecord(body) && body.success === true;
   };
   if (await put(record.categories)) return true;

@@ -47,7 +47,8 @@ export interface LostEdit {
  * `metadata:saved` names files whose stored metadata has changed, or folders for all files in them, `files:rewritten`
  * those that Corvalo itself is about to replace by a changed version, `files:left` paths of files and folders that were
  * moved or deleted, and `files:came` those to which they were moved. `hints:changed` names folders with new AI hints.
- * `metadata:writing` tells whether more files wait for their texts than the end of the program would wait for.
+ * `metadata:writing` tells whether more files wait for their texts than the end of the program would wait for, and
+ * `metadata:disk-full` that files wait for room, with the folder of one of them.
  */
 export type StatusEvent =
   | BrowserLockEvent
@@ -59,6 +60,7 @@ export type StatusEvent =
   | { type: 'status:snapshot'; statuses: Record<string, ImageStatus> }
   | { type: 'metadata:writing'; isWriting: boolean }
   | { type: 'metadata:write-failed'; files: UnwrittenFile[] }
+  | { type: 'metadata:disk-full'; folder: string }
   | { type: 'metadata:lost'; edits: LostEdit[] }
   | { type: 'metadata:saved'; paths: string[] }
   | { type: 'hints:changed'; paths: string[] }

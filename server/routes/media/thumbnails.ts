@@ -191,7 +191,6 @@ function answerFailure(ctx: Context, error: unknown, name: string, hasClientLeft
   if (code === 'ENOENT' || code === 'ENOTDIR') {
     apiError(ctx, 404, 'thumbnails.notFound', 'Source file not found');
   } else {
-    // Also when another request had begun this picture and its client left: the page then asks again.
     apiError(ctx, 500, 'thumbnails.generateFailed', errorText(error));
   }
 }

@@ -16,7 +16,17 @@ import {
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import {
+  afterAll,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  it,
+  type MockInstance,
+  onTestFinished,
+  vi,
+} from 'vitest';
 import { openMemoryDatabase } from '../../../tests/memory-database';
 import { RunLostError, runApart } from '../../lib/apart/run-apart';
 import { getAppDataDir } from '../../lib/app-data-dir';
@@ -112,9 +122,10 @@ describe('pictures', () => {
 
   it('are made once for all who ask at the same time, and anew when the source has changed', async () => {
     const photo = await drawPhoto('asked.jpg');
-    const first = generateThumbnail(photo);
-    expect(generateThumbnail(photo, 256)).toBe(first);
-    const thumb = await first;
+    const draw = vi.spyOn(Object.getPrototypeOf(sharp()), 'toBuffer');
+    const [thumb] = await Promise.all([generateThumbnail(photo), generateThumbnail(photo, 256)]);
+    expect(draw).toHaveBeenCalledOnce();
+    draw.mockRestore();
     expect(await findCachedThumbnail(photo)).toBe(thumb);
 
     const later = new Date(Date.now() + 5000);
@@ -220,6 +231,16 @@ describe('pictures', () => {
     // What is there already costs nothing, so it is handed out all the same.
     await expect(generateThumbnail(photos[0]!, 256, waiting.signal)).resolves.toMatch(/\.jpg$/);
   });
+
+  it('that somebody still waits for are made, though who asked first has left', async () => {
+    const photo = await drawPhoto('shared.jpg');
+    const first = new AbortController();
+    const left = generateThumbnail(photo, 256, first.signal);
+    const shared = generateThumbnail(photo);
+    first.abort();
+    await expect(left).rejects.toMatchObject({ name: 'AbortError' });
+    await expect(shared).resolves.toMatch(/\.jpg$/);
+  });
 });
 
 describe('videos', () => {
@@ -231,9 +252,12 @@ describe('videos', () => {
     });
     const slots = ffmpegSlotCount(availableParallelism());
     for (let slot = 0; slot < slots; slot++) void ffmpegSlots.run(folder, () => isFree);
+    line = vi.spyOn(ffmpegSlots, 'run');
+    onTestFinished(() => line.mockRestore());
     return free;
   }
-  const toStandInLine = () => new Promise((resolve) => setTimeout(resolve, 50));
+  let line: MockInstance<typeof ffmpegSlots.run>;
+  const untilInLine = (count: number) => vi.waitUntil(() => line.mock.calls.length === count);
 
   it('show their first frame, and the grid entry keeps their facts', async () => {
     const clip = join(folder, 'clip.mp4');
@@ -278,7 +302,7 @@ describe('videos', () => {
     vi.mocked(runApart).mockClear();
     const waiting = new AbortController();
     const dropped = generateVideoThumbnail(clip, 256, waiting.signal);
-    await toStandInLine();
+    await untilInLine(1);
     waiting.abort();
     free();
     await expect(dropped).rejects.toMatchObject({ name: 'AbortError', message: 'Aborted' });
@@ -292,9 +316,9 @@ describe('videos', () => {
     const free = holdFfmpeg();
     vi.mocked(runApart).mockClear();
     const batch = batchGenerateThumbnails([rest, begun].map((path) => ({ path, mediaType: 'video' })));
-    await toStandInLine();
+    await untilInLine(2);
     const seen = [inView, begun].map((path) => generateVideoThumbnail(path));
-    await toStandInLine();
+    await untilInLine(3);
     free();
     await Promise.all([batch, ...seen]);
     const runs = vi.mocked(runApart).mock.calls.filter(([{ program }]) => program === FFMPEG_BIN);

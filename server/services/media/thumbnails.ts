@@ -126,7 +126,7 @@ export async function batchGenerateThumbnails(
   files: readonly ThumbnailSource[],
   signal?: AbortSignal,
 ): Promise<ThumbnailBatchResult> {
-  // What the last batch left was given up. It leaves the line soon, or whoever asked for it would share its end.
+  // What the last batch left was given up. It leaves the line soon, or whoever asked for it would wait for its end.
   ahead.clear();
   const result: ThumbnailBatchResult = { generated: 0, cached: 0, failed: 0 };
   await inParallel(files, 2 * MAX_CONCURRENT, async (file) => {
@@ -160,7 +160,7 @@ const ahead = new Set<string>();
 type Make = (key: string) => Promise<CacheEntry>;
 
 /** Joins the generation that runs for the same key, or starts one. */
-function generateOnce(
+async function generateOnce(
   sourcePath: string,
   size: number,
   signal: AbortSignal | undefined,
@@ -168,7 +168,14 @@ function generateOnce(
 ): Promise<string> {
   const key = cacheKey(sourcePath, size);
   ahead.delete(key);
-  return inflightGenerations.join(key, () => findOrMake(sourcePath, size, signal, () => make(key)));
+  const isOthers = inflightGenerations.has(key);
+  try {
+    return await inflightGenerations.join(key, () => findOrMake(sourcePath, size, signal, () => make(key)));
+  } catch (error) {
+    if (!isOthers || (error as Error).name !== 'AbortError' || signal?.aborted) throw error;
+    // Whoever had begun it has left, and this one still waits.
+    return generateOnce(sourcePath, size, signal, make);
+  }
 }
 
 async function findOrMake(

@@ -141,7 +141,8 @@ it('says that a photo is gone, and never when only its drive may be', async ({ s
   setTimeout(() => renameSync(at('new file'), at('a.jpg')), 1000);
   await Promise.all([
     expect(save(read('c.jpg'))).rejects.toThrow(PhotoGoneError),
-    expect(save(read('a.jpg'))).rejects.not.toThrow(PhotoGoneError),
+    // On a busy computer it is back before the save looks.
+    expect(save(read('a.jpg')).catch((error) => error)).resolves.not.toBeInstanceOf(PhotoGoneError),
   ]);
   // A drive may go without a word, and then that is not the end of its photos.
   await forgetVanished();

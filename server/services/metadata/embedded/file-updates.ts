@@ -35,7 +35,7 @@ import { emptyMetadata, readMetadata } from './embedded-import';
 import { writeMetadata } from './exiftool-writer';
 import { knownPicture } from './picture-mark';
 import { changedFields, type FileTexts } from './text-tags';
-import { isDoubtful, mayPass, tellUnwritten } from './write-failures';
+import { isDoubtful, noteFullDisk, passingCause, tellUnwritten } from './write-failures';
 import { forgetNote, listNotes, listNotesIn, noteEdit, noteReader, readNote, saveNote } from './write-notes';
 
 /**
@@ -265,13 +265,15 @@ async function updateFile(paths: readonly string[]): Promise<void> {
       // The next photo may wait for the same texts.
       else if (isDeepStrictEqual(numbersAt(paths), numbers)) settleTexts(path, texts);
     } catch (error) {
-      const isPassing = (await mayPass(error, path)) || (isDoubtful(error) && hasTriesLeft(key));
+      const cause = await passingCause(error, path);
+      const isPassing = cause !== undefined || (isDoubtful(error) && hasTriesLeft(key));
       const log = isPassing ? debugLog : debugError;
       log('exif-write', `EXIF write failed ${basename(path)}: ${errorText(error)}`);
       // A later edit tries again.
       if (signal.aborted || updates.waiting(key)) return;
-      if (isPassing) tryAgainLater();
-      else tellLater(path, reasonOf(error));
+      if (!isPassing) return tellLater(path, reasonOf(error));
+      tryAgainLater();
+      if (cause === 'no-room') noteFullDisk(path);
     }
   });
 }

@@ -5,7 +5,7 @@ import type { EnrichedFile } from '../../../common/library/records';
 import { thumbnailAddress, useRenewedThumbnails } from '../../lib/files/media';
 import { AiChatPanel } from '../ai/AiChatPanel';
 import { EmptyState, Separator } from '../ui/display';
-import { FileDetailsPanel } from './FileDetails';
+import { FileDetailsPanel, type PictureSize } from './FileDetails';
 
 interface AiDetailsTabProps {
   selectedCount: number;
@@ -16,14 +16,17 @@ interface AiDetailsTabProps {
 export function AiDetailsTab({ selectedCount, file }: AiDetailsTabProps): ReactElement {
   const { t } = useTranslation('workspace');
   if (selectedCount > 1) return <EmptyState icon={<Image />} title={t('details.selectSingle')} />;
-  return <AiChatPanel path={file?.path ?? null} header={file && <FileSummary file={file} />} />;
+  return (
+    <AiChatPanel path={file?.path ?? null} header={file && <FileSummary key={file.path} file={file} />} />
+  );
 }
 
 function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
+  const [thumbnail, setThumbnail] = useState<PictureSize>();
   return (
     <>
       <div className="flex gap-3">
-        <FileThumbnail key={file.path} file={file} />
+        <FileThumbnail file={file} onLoad={setThumbnail} />
         <div className="min-w-0">
           <div className="truncate font-medium" title={file.name}>
             {file.name}
@@ -32,13 +35,18 @@ function FileSummary({ file }: { file: EnrichedFile }): ReactElement {
         </div>
       </div>
       <Separator />
-      <FileDetailsPanel file={file} />
+      <FileDetailsPanel file={file} upright={thumbnail} />
       <Separator />
     </>
   );
 }
 
-function FileThumbnail({ file }: { file: EnrichedFile }): ReactElement {
+interface FileThumbnailProps {
+  file: EnrichedFile;
+  onLoad: (size: PictureSize) => void;
+}
+
+function FileThumbnail({ file, onLoad }: FileThumbnailProps): ReactElement {
   useRenewedThumbnails();
   const address = thumbnailAddress(file, 128);
   const [failed, setFailed] = useState<string>();
@@ -52,6 +60,9 @@ function FileThumbnail({ file }: { file: EnrichedFile }): ReactElement {
           alt=""
           draggable={false}
           className="size-full object-cover"
+          onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
+            onLoad({ width: naturalWidth, height: naturalHeight })
+          }
           onError={() => setFailed(address)}
         />
       )}

@@ -8,10 +8,27 @@ import { AgencyFileIdRows } from '../statuses/AgencyFileIdRows';
 
 type StoredFacts = Pick<ImageMetadata, 'width' | 'height' | 'dateCreated' | 'copyright' | 'creator'>;
 
+export interface PictureSize {
+  width: number;
+  height: number;
+}
+
+interface FileDetailsPanelProps {
+  file: EnrichedFile;
+  /** Of any picture of the file that stands as it is seen. */
+  upright?: PictureSize;
+}
+
 /** The plain facts of a file, with those that its metadata adds once that is read. */
-export function FileDetailsPanel({ file }: { file: EnrichedFile }): ReactElement {
+export function FileDetailsPanel({ file, upright }: FileDetailsPanelProps): ReactElement {
   const { data } = useQuery(metadataQuery(file.path));
-  return <FileDetailsBlock file={file} {...data} />;
+  return <FileDetailsBlock file={file} {...data} {...(data && upright && asSeen(data, upright))} />;
+}
+
+/** A camera that was held upright stores the picture lying, with a note to turn it. */
+function asSeen({ width, height }: Pick<StoredFacts, 'width' | 'height'>, upright: PictureSize) {
+  const isTurned = (Number(width) - Number(height)) * (upright.width - upright.height) < 0;
+  return isTurned ? { width: height, height: width } : { width, height };
 }
 
 function FileDetailsBlock({

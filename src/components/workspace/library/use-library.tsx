@@ -8,6 +8,7 @@ import { useSettingNews, useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import { useLostTextNews } from '../../../processing/edits/lost-texts';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
+import { useChromeWaitsNotice } from '../../shell/chrome-waits-notice';
 import { useCloseRequests } from '../../shell/close-requests';
 import { useConnectionNotice } from '../../shell/connection-notice';
 import { useUnwrittenFilesNotice } from '../../shell/unwritten-files-notice';
@@ -64,6 +65,7 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useEffect(() => keepViewSaved(), []);
   useCloseRequests();
   useConnectionNotice();
+  useChromeWaitsNotice();
   useUnwrittenFilesNotice();
   useReleaseFolderMoves();
   useMetadataNews();

@@ -33,9 +33,6 @@ export interface BrowserLockEvent {
   queuePosition?: number;
 }
 
-/** The flows that go on once the user has done their part in a Chrome window. */
-export type ChromeWaits = Partial<Record<BrowserAgency, BrowserLockFlow>>;
-
 /** Text keys. One of them is the whole message of a failed start of Chrome, and the page words it. */
 export const BROWSER_LAUNCH_CODES = {
   chromeNotFound: 'submission.browser.chromeNotFound',

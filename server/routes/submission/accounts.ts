@@ -5,7 +5,6 @@ import { errorText } from '../../lib/error-text';
 import { bodyOf } from '../../lib/http/request-body';
 import { textOf } from '../../lib/http/request-values';
 import { loadAgency } from '../../submission/agencies';
-import { chromeWaits } from '../../submission/browser/profile-lock';
 import type { AgencyAccount } from '../../submission/core/account';
 import { forTrackedAgency, withPlainErrors } from './plain-answers';
 
@@ -31,10 +30,6 @@ accountRoutes.post(
     ctx.body = { ok: true };
   }),
 );
-
-accountRoutes.get('/chrome-waits', (ctx) => {
-  ctx.body = chromeWaits;
-});
 
 async function loadAccount(agency: TrackedAgency): Promise<AgencyAccount> {
   const account = await (await loadAgency(agency)).account?.();

@@ -7,7 +7,6 @@ import type {
   BrowserLockEvent,
   BrowserLockFlow,
   BrowserLockState,
-  ChromeWaits,
 } from '../../../common/agencies/browser';
 import { errorText } from '../../lib/error-text';
 import { createFlights, createKeyedQueue } from '../../lib/turns/one-flight';
@@ -60,16 +59,11 @@ export function assertProfileLockHeld(profile: string): void {
   if (!isProfileLockHeld(profile)) throw new TypeError(`The profile ${profile} is used without its lock`);
 }
 
-/** For pages that were opened after the news. An agency has one profile, and that has one holder. */
-export const chromeWaits: ChromeWaits = {};
-
 /** Tells the pages what the holder is doing. Neither takes nor releases the lock. */
 export function signalLockState(
   lockState: BrowserLockState,
   { agency, flow, profileDir }: LockHolder & { profileDir: string },
 ): void {
-  if (lockState === 'waiting-for-input') chromeWaits[agency] = flow;
-  else delete chromeWaits[agency];
   announce({ lockState, profileDir, agency, flow });
 }
 

@@ -1,8 +1,7 @@
-import { queryOptions } from '@tanstack/react-query';
 import type { LoginTestAnswer } from '../../../common/agencies/accounts';
 import { AGENCIES, type AgencyId, isTrackedAgency } from '../../../common/agencies/agencies';
-import type { ChromeProbeOutcome, ChromeWaits } from '../../../common/agencies/browser';
-import { callServer, describeServerError, fetchJson } from '../client/api';
+import type { ChromeProbeOutcome } from '../../../common/agencies/browser';
+import { callServer, describeServerError } from '../client/api';
 import { unlockCredentials } from '../settings/credentials';
 import { type Translate, translateErrorCode } from '../text/i18n';
 import { credentialsOf } from './credentials';
@@ -70,12 +69,6 @@ function wordRefusal(
   const detail = translateErrorCode(params?.detail, t);
   return t(`settings:credentials.${agency}.error.${code}`, { ...params, detail, defaultValue: text });
 }
-
-/** Where a Chrome window waits for the user now. */
-export const chromeWaitsQuery = queryOptions({
-  queryKey: ['chrome-waits'],
-  queryFn: ({ signal }) => fetchJson<ChromeWaits>('/api/microstock/chrome-waits', { signal }),
-});
 
 /** What the last try to start Chrome found. Nothing when the server could not tell. */
 export const readChromePreflight = () => askChromePreflight('GET');

@@ -111,7 +111,7 @@ type AgencyWithLogin = Exclude<keyof typeof AGENCY_CREDENTIAL_KEYS, 'adobe'>;
 
 function AgencyCredentialsForm({ agency }: { agency: AgencyWithLogin }): ReactElement {
   const { t } = useTranslation('settings');
-  const edits = useCredentialEdits(agency);
+  const edits = useCredentialEdits();
   return (
     <>
       <CredentialFields fields={CREDENTIAL_FIELDS[agency]} edits={edits} />
@@ -132,7 +132,7 @@ function AgencyCredentialsForm({ agency }: { agency: AgencyWithLogin }): ReactEl
 /** Adobe has two logins: one for its portal, and one for its file server. */
 function AdobeForm(): ReactElement {
   const { t } = useTranslation('settings');
-  const edits = useCredentialEdits('adobe');
+  const edits = useCredentialEdits();
   const { adobePortal, adobeSftp } = CREDENTIAL_FIELDS;
   const { settings, updateSetting } = useSettings();
   const usesWebsite = settings.adobeBrowserUpload === 'true';

@@ -1,5 +1,4 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { Toaster } from 'sonner';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { type Route, refuse, serve } from '../../../../tests/page/serve';
 import { inPage } from '../../../../tests/page/test-page';
@@ -48,7 +47,7 @@ function showCredentials(settings: SettingsMap, routes: Record<string, Route>) {
     'GET /api/settings/agency-enabled': () => ({ adobe: true, shutter: true, getty: true }),
     ...routes,
   });
-  return render(<CredentialsSettingsSection />, inPage());
+  render(<CredentialsSettingsSection />, inPage());
 }
 const card = (name: string) => within(screen.getByRole('region', { name }));
 
@@ -90,24 +89,6 @@ it('stores a pasted name without its blanks, and a password as it is', async () 
   await waitFor(() =>
     expect(put.mock.calls.map(([body]) => body)).toEqual([{ value: '7654321' }, { value: 'secret ' }]),
   );
-});
-
-it('says that a typed login was left unsaved, and saves it after all; one on its way needs no word', async () => {
-  const put = vi.fn<Route>(() => new Promise(() => {}));
-  const { unmount } = showCredentials({}, { '*': put });
-  render(<Toaster />);
-  const type = (agency: string, text: string) =>
-    fireEvent.change(card(agency).getByLabelText('Password'), { target: { value: text } });
-  type('ShutterStock', 'sent');
-  fireEvent.click(card('ShutterStock').getByText('Save Credentials'));
-  type('Dreamstime', 'typed');
-  await waitFor(() => expect(put).toHaveBeenCalledOnce());
-
-  unmount();
-  await screen.findByText('What you typed for Dreamstime is not saved yet.');
-  expect(screen.getAllByText(/is not saved yet/)).toHaveLength(1);
-  fireEvent.click(screen.getByText('Save Credentials'));
-  await waitFor(() => expect(put.mock.lastCall?.[0]).toEqual({ value: 'typed' }));
 });
 
 it('opens the page with the SFTP login as the account that was just typed', async () => {

@@ -8,7 +8,6 @@ import { useSettingNews, useSettings } from '../../../lib/settings/settings';
 import { useLatest } from '../../../lib/view/use-latest';
 import { useLostTextNews } from '../../../processing/edits/lost-texts';
 import { type AdvancedSearch, useAdvancedSearch } from '../../search/advanced-search';
-import { useChromeWaitsNotice } from '../../shell/chrome-waits-notice';
 import { useCloseRequests } from '../../shell/close-requests';
 import { useConnectionNotice } from '../../shell/connection-notice';
 import { useUnwrittenFilesNotice } from '../../shell/unwritten-files-notice';
@@ -65,7 +64,6 @@ export function useLibrary({ isTouchLayout = false } = {}): Library {
   useEffect(() => keepViewSaved(), []);
   useCloseRequests();
   useConnectionNotice();
-  useChromeWaitsNotice();
   useUnwrittenFilesNotice();
   useReleaseFolderMoves();
   useMetadataNews();

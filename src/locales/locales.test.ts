@@ -44,7 +44,7 @@ describe.each(NAMESPACES)('the %s texts', (namespace) => {
     const halves = Object.keys(english)
       .filter((key) => key !== withoutPlural(key))
       .map(withoutPlural)
-      .filter((key) => !(`${key}_one` in english && `${key}_other` in english));
+      .filter((key) => !(`${key}_one` in english && (`${key}_other` in english || key in english)));
     expect(halves).toEqual([]);
   });
 

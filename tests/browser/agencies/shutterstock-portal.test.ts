@@ -115,7 +115,7 @@ describe('the awaiting list', () => {
   test.each([
     [json({}, 502), 100, 'HTTP 502 on page 2'],
     [json({ message: 'busy' }), 100, 'unexpected answer on page 2 (no data list)'],
-    [html('Sign in'), 0, expect.stringContaining('JSON')],
+    [html('Sign in'), 0, expect.stringContaining('could not be read')],
   ])('never takes a failure for its end (%#)', async (reply, length, reason) => {
     ss.addMany(101);
     ss.faults[LIST] = { reply, after: 1 };

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { type FileHandle, open } from 'node:fs/promises';
-import { availableParallelism, totalmem } from 'node:os';
+import { totalmem } from 'node:os';
 import { resolve } from 'node:path';
 import { MessageChannel } from 'node:worker_threads';
 import type { JpegOptions } from 'sharp';
@@ -30,8 +30,8 @@ export async function renderPicture(filePath: string, maxSide: number, jpeg: Jpe
 /** Loads it for the first picture: the start of the program is quicker without it. */
 export async function loadSharp() {
   const { default: sharp } = await import('sharp');
-  // Many small jobs share the processor, so none of them needs all of it.
-  sharp.concurrency(Math.max(2, Math.floor(availableParallelism() / 4)));
+  // Many pictures are drawn at once. More threads for each make a single one hardly quicker, and hundreds slower.
+  sharp.concurrency(1);
   // The cache would keep files open, and Windows refuses to move or delete those.
   sharp.cache(false);
   // It tells pictures by their content. A drawing can keep all its threads busy for hours, and a few kilobytes of AVIF
